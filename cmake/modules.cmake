@@ -1,0 +1,36 @@
+# module(NAME FOLDERS a [b ...] USES x [y ...])
+# A static library of every source in the folders, and the modules and
+# libraries that it may use. Headers are included as "folder/file.h".
+function(module name)
+    cmake_parse_arguments(M "" "" "FOLDERS;USES" ${ARGN})
+    set(sources)
+    foreach(folder IN LISTS M_FOLDERS)
+        file(GLOB found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${folder}/*.cpp)
+        list(APPEND sources ${found})
+    endforeach()
+    list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
+    if(NOT sources)
+        add_library(${name} INTERFACE)
+        target_include_directories(${name} INTERFACE ${CMAKE_SOURCE_DIR}/src)
+        target_link_libraries(${name} INTERFACE ${M_USES})
+        return()
+    endif()
+    add_library(${name} STATIC ${sources})
+    target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+    target_link_libraries(${name} PUBLIC ${M_USES})
+endfunction()
+
+# module_tests(NAME FOLDER f USES x [y ...]): one test program for a folder of tests.
+function(module_tests name)
+    cmake_parse_arguments(M "" "FOLDER" "USES" ${ARGN})
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${M_FOLDER}/*.cpp)
+    if(NOT sources)
+        return()
+    endif()
+    add_executable(${name} ${sources} ${CMAKE_SOURCE_DIR}/tests/main.cpp)
+    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_link_libraries(${name} PRIVATE ${M_USES} GTest::gtest Qt6::Widgets)
+    gtest_discover_tests(${name}
+        DISCOVERY_MODE PRE_TEST
+        PROPERTIES TIMEOUT 120)
+endfunction()

@@ -1,0 +1,109 @@
+#pragma once
+
+#include "dicom/dictionary.h"
+#include "dicom/ob_stream.h"
+#include "platform/date_time.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <variant>
+#include <vector>
+
+class TDicomAttributes;
+class TDicomImageData;
+class TDicomStream;
+
+enum TDicomDataType : std::uint8_t {
+    ddtString, ddtInteger, ddtSingle, ddtDouble, ddtShortInt, ddtDatetime, ddtTime, ddtAttributes,
+    ddtOBStream, ddtImage
+};
+
+// One data element in memory: tag, VR and values. Texts are bytes as stored;
+// nothing here converts a character set.
+class TDicomAttribute {
+public:
+    using TFrames = std::vector<std::unique_ptr<TDicomImageData>>;
+
+    explicit TDicomAttribute(TDicomAttributes *owner); // to be filled by a reader
+    TDicomAttribute(TDicomAttributes *owner, std::uint16_t group, std::uint16_t element);
+    ~TDicomAttribute();
+    TDicomAttribute(const TDicomAttribute &) = delete;
+    TDicomAttribute &operator=(const TDicomAttribute &) = delete;
+
+    TDicomAttributes *Parent() const { return FParent; }
+    void SetParent(TDicomAttributes *owner) { FParent = owner; }
+    std::uint16_t Group() const { return FGroup; }
+    std::uint16_t Element() const { return FElement; }
+    std::uint32_t Tag() const { return std::uint32_t{FGroup} << 16 | FElement; }
+    bool IsPixelData() const { return Tag() == 0x7FE00010; }
+    std::uint8_t VRCode() const { return FVRCode; }
+    std::string_view VR() const { return VRName(FVRCode); }
+    TDicomDataType DataType() const { return FDataType; }
+    std::string_view Description() const { return FDict->Description; }
+    std::string_view VM() const { return FDict->VM; }
+    int ID() const { return FDict->ID; }
+    std::string GetText() const; // one line for display
+
+    int GetCount() const;
+    void Clear();
+    void Assign(const TDicomAttribute &source); // everything but pixel frames
+
+    // Display and convenience access with conversion; a missing value reads as
+    // empty, 0 or no date. Dates, times and decimals come in the user's locale:
+    // never store or compare these texts, use the typed getters.
+    std::string GetAsString(int index = 0) const;
+    std::vector<std::string> GetAsStrings() const;
+    int GetAsInteger(int index = 0) const;
+    double GetAsFloat(int index = 0) const;
+    TDateTime GetAsDatetime(int index = 0) const;
+    // Setting an index past the end appends.
+    void SetAsString(int index, std::string_view value);
+    void SetAsInteger(int index, int value);
+    void SetAsFloat(int index, double value);
+    void SetAsDatetime(int index, TDateTime value);
+
+    TDicomAttributes *GetAttributes(int index) const; // null when there is no such item
+    TDicomAttributes &AddItem();                      // appends an empty sequence item
+    TDicomAttributes &AddItem(std::unique_ptr<TDicomAttributes> item);
+    TDicomAttributes &InsertItem(int index, std::unique_ptr<TDicomAttributes> item);
+
+    TOBStream *GetOBData(int index) const;
+    TOBStream &AddOBData(TByteBuffer bytes); // raises "Element is not OB type" for other elements
+    void LoadFromStream(TByteStream &stream);
+    void LoadFromFile(const QString &fileName);
+    void SaveToStream(TByteStream &stream) const;
+    void SaveToFile(const QString &fileName) const;
+
+    // The frames or fragments of pixel data; empty for every other element.
+    TFrames &Frames();
+    const TFrames &Frames() const;
+    void AddFrame(std::unique_ptr<TDicomImageData> frame);
+
+    // The wire form; lengths equal the bytes that the writers produce.
+    bool readVRHeader(TDicomStream &stream, std::uint32_t &length);
+    bool readVRData(TDicomStream &stream, std::uint32_t length);
+    std::uint32_t writeVRHeader(TDicomStream &stream);
+    void writeVRData(TDicomStream &stream);
+    void rewriteVRHeader(TDicomStream &stream, std::uint32_t length);
+    int GetHeaderLen(int syntax) const;
+    std::uint64_t GetDataLen(int syntax) const;
+
+private:
+    struct TDateValue {
+        TDateTime Value = 0;
+        std::string Source; // text of a value that could not be read, written back as it was
+    };
+    using TItems = std::vector<std::unique_ptr<TDicomAttributes>>;
+    using TBuffers = std::vector<std::unique_ptr<TOBStream>>;
+    using TValues = std::variant<std::vector<std::string>, std::vector<std::int32_t>, std::vector<float>,
+                                 std::vector<double>, std::vector<std::int16_t>, std::vector<TDateValue>,
+                                 TItems, TBuffers, TFrames>;
+
+    TDicomAttributes *FParent = nullptr;
+    const TDDictEntry *FDict;
+    std::uint16_t FGroup = 0, FElement = 0;
+    std::uint8_t FVRCode = vrUnknown;
+    TDicomDataType FDataType = ddtString;
+    TValues FValues;
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "platform/byte_buffer.h"
+
+#include <cstdint>
+#include <vector>
+
+struct TJpeg2000Samples {
+    TByteBuffer Data;       // colour-by-pixel; 1 byte a sample up to 8 bits and for colour, else 2
+    int Width = 0, Height = 0;
+    int SamplesPerPixel = 1;
+    int BytesPerSample = 1;
+};
+
+// Raises with the library's text when the codestream cannot be decoded.
+TJpeg2000Samples DecodeJpeg2000(TByteSpan data);
+
+struct TJpeg2000Source {
+    int Width = 0, Height = 0;
+    int SamplesPerPixel = 1;
+    int BitsAllocated = 8;
+    int BitsStored = 8;
+    bool Signed = false;
+};
+
+// Always lossless.
+std::vector<std::uint8_t> EncodeJpeg2000(TByteSpan pixels, const TJpeg2000Source &source);

@@ -1,0 +1,75 @@
+#include "platform/date_time.h"
+
+#include "platform/rounding.h"
+
+#include <cmath>
+#include <stdexcept>
+
+namespace {
+
+constexpr qint64 kMsPerDay = 86400000;
+const QDate kDayZero(1899, 12, 30);
+
+} // namespace
+
+TDateTime EncodeDate(int year, int month, int day)
+{
+    const QDate date(year, month, day);
+    if (year < 1 || year > 9999 || !date.isValid())
+        throw std::invalid_argument("Invalid date");
+    return static_cast<double>(kDayZero.daysTo(date));
+}
+
+TDateTime EncodeTime(int hour, int minute, int second, int millisecond)
+{
+    if (!QTime::isValid(hour, minute, second, millisecond))
+        throw std::invalid_argument("Invalid time");
+    return static_cast<double>(((hour * 60 + minute) * 60 + second) * 1000 + millisecond)
+           / static_cast<double>(kMsPerDay);
+}
+
+TDateTime JoinDateAndTime(TDateTime date, TDateTime time)
+{
+    const double day = std::trunc(date);
+    const double fraction = std::fabs(time - std::trunc(time));
+    return day < 0 ? day - fraction : day + fraction;
+}
+
+TDateTimeParts SplitDateTime(TDateTime value)
+{
+    double day = std::trunc(value);
+    auto ms = static_cast<qint64>(RoundEven(std::fabs(value - day) * static_cast<double>(kMsPerDay)));
+    if (ms >= kMsPerDay) {
+        ms -= kMsPerDay;
+        day += 1;
+    }
+    const QDate date = kDayZero.addDays(TruncTo<qint64>(day));
+    TDateTimeParts parts;
+    parts.Year = date.year();
+    parts.Month = date.month();
+    parts.Day = date.day();
+    parts.Millisecond = static_cast<int>(ms % 1000);
+    parts.Second = static_cast<int>(ms / 1000 % 60);
+    parts.Minute = static_cast<int>(ms / 60000 % 60);
+    parts.Hour = static_cast<int>(ms / 3600000);
+    return parts;
+}
+
+TDateTime NowDateTime()
+{
+    return FromQDateTime(QDateTime::currentDateTime());
+}
+
+TDateTime FromQDateTime(const QDateTime &value)
+{
+    if (!value.isValid())
+        return 0;
+    const double day = static_cast<double>(kDayZero.daysTo(value.date()));
+    return JoinDateAndTime(day, value.time().msecsSinceStartOfDay() / static_cast<double>(kMsPerDay));
+}
+
+QDateTime ToQDateTime(TDateTime value)
+{
+    const TDateTimeParts p = SplitDateTime(value);
+    return {QDate(p.Year, p.Month, p.Day), QTime(p.Hour, p.Minute, p.Second, p.Millisecond)};
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QDateTime>
+
+// Days since 1899-12-30 in local time, the time of day as the fraction; 0 = no date.
+// Before that day the fraction counts away from zero: -1.25 is 1899-12-29 06:00.
+using TDateTime = double;
+
+struct TDateTimeParts {
+    int Year = 1899, Month = 12, Day = 30;
+    int Hour = 0, Minute = 0, Second = 0, Millisecond = 0;
+};
+
+// These two raise std::invalid_argument for a date or time that does not exist.
+TDateTime EncodeDate(int year, int month, int day);
+TDateTime EncodeTime(int hour, int minute, int second, int millisecond);
+
+TDateTime JoinDateAndTime(TDateTime date, TDateTime time);
+// Rounded to the millisecond, so that a stored time never shows a millisecond less.
+TDateTimeParts SplitDateTime(TDateTime value);
+
+TDateTime NowDateTime();
+TDateTime FromQDateTime(const QDateTime &value); // invalid gives 0
+QDateTime ToQDateTime(TDateTime value);
