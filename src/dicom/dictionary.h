@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <vector>
 
 // A VR is stored everywhere as this code; explicit "UN" reads as vrUnknown.
 enum TVRCode : std::uint8_t {
@@ -18,8 +17,8 @@ int VRValueSize(std::uint8_t code);               // 0 when the values have no f
 
 class TDDictEntry {
 public:
-    TDDictEntry(std::uint16_t group, std::uint16_t element, std::uint8_t vr, std::string_view description,
-                std::string_view vm, int id)
+    constexpr TDDictEntry(std::uint16_t group, std::uint16_t element, std::uint8_t vr,
+                          std::string_view description, std::string_view vm, int id)
         : Tag(std::uint32_t{group} << 16 | element), ID(id), VR(vr), Description(description), VM(vm)
     {
     }
@@ -34,24 +33,20 @@ public:
     std::string_view Description, VM; // static text
 };
 
-// The data dictionary: built on first use, read-only afterwards, shared by all threads.
+// The data dictionary: a constant table, shared by all threads. Unknown tags and
+// IDs give the shared entries below, never null.
 class TDDictArray {
 public:
-    const TDDictEntry &GetItemByGroupAndElement(std::uint16_t group, std::uint16_t element) const;
+    const TDDictEntry &GetItemByGroupElement(std::uint32_t tag) const;
+    const TDDictEntry &GetItemByGroupAndElement(std::uint16_t group, std::uint16_t element) const
+    {
+        return GetItemByGroupElement(std::uint32_t{group} << 16 | element);
+    }
     const TDDictEntry &GetItemByContant(int id) const;
-    const TDDictEntry &GetItem(int position) const { return FByTag[position]; }
-    int Count() const { return static_cast<int>(FByTag.size()); }
-
-private:
-    friend const TDDictArray &DicomDictionary();
-    TDDictArray();
-    bool Append(const TDDictEntry &entry);
-
-    std::vector<TDDictEntry> FByTag;
-    std::vector<std::uint32_t> FByID; // positions in FByTag
+    const TDDictEntry &GetItem(int position) const; // in tag order
+    int Count() const;
 };
 
 const TDDictArray &DicomDictionary();
-// Shared answers for tags that the dictionary does not hold.
 const TDDictEntry &UnknownDictEntry();
-const TDDictEntry &GroupLengthDictEntry();
+const TDDictEntry &GroupLengthDictEntry(); // element 0000 of a group without an entry of its own

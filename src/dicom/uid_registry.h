@@ -3,7 +3,6 @@
 #include "dicom/hash_list.h"
 #include "dicom/transfer_syntax.h"
 
-#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,8 +27,13 @@ struct TUIDEntry {
 
 // Every UID the system knows, with the constant that stands for it. Built on
 // first use, read-only afterwards, shared by all threads.
-class TUID {
+class TUID
+{
 public:
+    explicit TUID(std::vector<TUIDEntry> entries); // raises for a UID that comes twice
+    TUID(const TUID &) = delete;
+    TUID &operator=(const TUID &) = delete;
+
     // These two raise for what is not registered.
     const TUIDEntry &getUIDEntryByIndex(int constant) const;
     const TUIDEntry &getUIDEntryByValue(std::string_view uid) const;
@@ -40,11 +44,8 @@ public:
     int Count() const { return static_cast<int>(FList.size()); }
 
 private:
-    friend const TUID &DicomUIDRegistry();
-    TUID();
-
     std::vector<TUIDEntry> FList; // by constant
-    std::unique_ptr<THashList> FValueList;
+    THashList FValueList;
 };
 
 const TUID &DicomUIDRegistry();
