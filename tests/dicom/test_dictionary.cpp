@@ -20,7 +20,8 @@ TEST(Dictionary, FindsElementsByTag)
         {0x60043000, vrOW, "OverlayData", "1"},  // a repeat of group 6000
         {0x50003000, vrOW_OB, "CurveData", "1"}, // curves: the first group only
         {0x00090016, vrLO, "TianiSOPClassUID", "1"},
-        {0x00110010, vrCS, "SiemensData", "1"}, // claimed by two makers: the first wins
+        {0x00110010, vrCS, "SiemensData", "1"},  // claimed by two makers: the first wins
+        {0x00430010, vrLO, "Window value", "1"}, // holds "GEMS_PARM_01" in real files, never a number
         {0x00430060, vrIS, "slop_int_10...slop_int_17", "8"},
         {0x28130110, vrSQ, "DatasetAllData", "1-n"},
         {0x28090044, vrPN, "LIMIT8", "1"},
@@ -38,7 +39,7 @@ TEST(Dictionary, FindsElementsByTag)
 
 TEST(Dictionary, SharesOneEntryForAllUnknownTags)
 {
-    for (const std::uint32_t tag : {0x600A3000u, 0x50023000u, 0x00080001u + 1, 0xFFFFFFFFu})
+    for (const std::uint32_t tag : {0x600A3000u, 0x50023000u, 0x00080002u, 0xFFFFFFFFu})
         EXPECT_EQ(&DicomDictionary().GetItemByGroupElement(tag), &UnknownDictEntry()) << std::hex << tag;
     EXPECT_EQ(&DicomDictionary().GetItemByGroupElement(0x00190000), &GroupLengthDictEntry());
     EXPECT_EQ(GroupLengthDictEntry().VR, vrUL);
