@@ -1,6 +1,7 @@
 #include "platform/byte_stream.h"
 
 #include <QFile>
+#include <QSaveFile>
 
 #include <algorithm>
 #include <stdexcept>
@@ -23,6 +24,21 @@ std::int64_t CheckedPosition(std::int64_t position)
     if (position < 0)
         throw std::runtime_error("Stream seek error");
     return position;
+}
+
+QIODevice::OpenMode OpenFlags(TFileMode mode)
+{
+    switch (mode) {
+    case TFileMode::OpenRead:
+        break;
+    case TFileMode::OpenReadWrite:
+        return QIODevice::ReadWrite | QIODevice::ExistingOnly;
+    case TFileMode::Create:
+        return QIODevice::ReadWrite | QIODevice::Truncate;
+    case TFileMode::Replace:
+        return QIODevice::WriteOnly;
+    }
+    return QIODevice::ReadOnly;
 }
 
 } // namespace
@@ -99,15 +115,13 @@ void TViewStream::SetSize(std::int64_t)
 }
 
 TFileStream::TFileStream(const QString &fileName, TFileMode mode)
-    : FFile(std::make_unique<QFile>(fileName))
 {
-    QIODevice::OpenMode flags = QIODevice::ReadOnly;
-    if (mode == TFileMode::OpenReadWrite)
-        flags = QIODevice::ReadWrite | QIODevice::ExistingOnly;
-    else if (mode == TFileMode::Create)
-        flags = QIODevice::ReadWrite | QIODevice::Truncate;
-    if (!FFile->open(flags))
-        RaiseError(mode == TFileMode::Create ? "Cannot create file" : "Cannot open file");
+    if (mode == TFileMode::Replace)
+        FFile = std::make_unique<QSaveFile>(fileName);
+    else
+        FFile = std::make_unique<QFile>(fileName);
+    if (!FFile->open(OpenFlags(mode)))
+        RaiseError(mode >= TFileMode::Create ? "Cannot create file" : "Cannot open file");
 }
 
 TFileStream::~TFileStream() = default;
@@ -155,6 +169,15 @@ void TFileStream::Flush()
         RaiseError("Cannot write file");
 }
 
+void TFileStream::Commit()
+{
+    auto *replacement = dynamic_cast<QSaveFile *>(FFile.get());
+    if (!replacement)
+        Flush();
+    else if (!replacement->commit())
+        RaiseError("Cannot write file");
+}
+
 QString TFileStream::FileName() const
 {
     return FFile->fileName();
@@ -162,6 +185,7 @@ QString TFileStream::FileName() const
 
 void TFileStream::RaiseError(const char *action) const
 {
-    throw std::runtime_error(
-        QString("%1 \"%2\". %3").arg(QLatin1String(action), FFile->fileName(), FFile->errorString()).toStdString());
+    throw std::runtime_error(QString("%1 \"%2\". %3")
+                                 .arg(QLatin1String(action), FFile->fileName(), FFile->errorString())
+                                 .toStdString());
 }

@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-class QFile;
+class QFileDevice;
 
 // The one byte stream of the system. Positions and sizes are 64 bits wide.
 // Read may return less than asked for only at the end of the data.
@@ -62,13 +62,16 @@ public:
     void SetPosition(std::int64_t position) override;
     std::int64_t Size() const override { return static_cast<std::int64_t>(FBytes.size()); }
     void SetSize(std::int64_t size) override;
+    TByteSpan Bytes() const { return FBytes; }
 
 private:
     TByteSpan FBytes;
     std::int64_t FPosition = 0;
 };
 
-enum class TFileMode { OpenRead, OpenReadWrite, Create };
+// Replace writes beside the old file, which stays whole and readable until
+// Commit puts the new one in its place; without Commit nothing has happened.
+enum class TFileMode { OpenRead, OpenReadWrite, Create, Replace };
 
 // Buffered; Create truncates. Failures raise with the file's name and the reason.
 class TFileStream : public TByteStream {
@@ -86,10 +89,11 @@ public:
 
     // Writes what is buffered and raises when that fails: a full disk shows here.
     void Flush();
+    void Commit(); // ends a Replace
     QString FileName() const;
 
 private:
     [[noreturn]] void RaiseError(const char *action) const;
 
-    std::unique_ptr<QFile> FFile;
+    std::unique_ptr<QFileDevice> FFile;
 };

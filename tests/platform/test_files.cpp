@@ -1,0 +1,136 @@
+#include "platform/byte_stream.h"
+#include "platform/file_lock.h"
+#include "platform/folders.h"
+#include "platform/paths.h"
+#include "platform/temp_folder.h"
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+namespace {
+
+class Files : public testing::Test {
+protected:
+    QString Path(const QString &name) const { return FFolder.filePath(name); }
+    QString Make(const QString &name, const std::string &content = "x") const
+    {
+        QDir().mkpath(QFileInfo(Path(name)).path());
+        TFileStream(Path(name), TFileMode::Create).Write(content.data(), content.size());
+        return Path(name);
+    }
+    QByteArray Content(const QString &name) const
+    {
+        QFile file(Path(name));
+        EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+        return file.readAll();
+    }
+    bool Exists(const QString &name) const { return QFileInfo::exists(Path(name)); }
+
+    QTemporaryDir FFolder;
+};
+
+} // namespace
+
+TEST_F(Files, AReplacedFileIsOldOrNewButNeverHalf)
+{
+    Make("a", "old");
+    TFileStream reader(Path("a"), TFileMode::OpenRead);
+    {
+        TFileStream abandoned(Path("a"), TFileMode::Replace);
+        abandoned.Write("ha", 2);
+        abandoned.Flush();
+        EXPECT_EQ(Content("a"), "old");
+    }
+    EXPECT_EQ(Content("a"), "old");
+    EXPECT_EQ(QDir(FFolder.path()).entryList(QDir::Files).size(), 1);
+
+    TFileStream saved(Path("a"), TFileMode::Replace);
+    saved.Write("new!", 4);
+    saved.Commit();
+    EXPECT_EQ(Content("a"), "new!");
+    char text[4] = {};
+    EXPECT_EQ(reader.Read(text, 4), 3u);
+    EXPECT_STREQ(text, "old");
+}
+
+TEST_F(Files, ClearingATreeLeavesWhatLinksPointTo)
+{
+    Make("elsewhere/precious");
+    Make("tree/sub/.hidden");
+    Make("tree/file");
+    ASSERT_TRUE(QFile::link(Path("elsewhere"), Path("tree/sub/link")));
+    ASSERT_TRUE(QFile::link(Path("nowhere"), Path("tree/broken")));
+
+    ClearFolderTree(Path("tree"));
+    EXPECT_TRUE(Exists("tree"));
+    EXPECT_TRUE(
+        QDir(Path("tree")).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot));
+    EXPECT_TRUE(Exists("elsewhere/precious"));
+}
+
+TEST_F(Files, ClearingByMaskTakesNamesWithoutExtension)
+{
+    for (const char *name : {"00000001", "a.DCM", "b.txt", "sub/c.dcm"})
+        Make(name);
+    ClearFolderFiles(FFolder.path(), "*.dcm");
+    EXPECT_FALSE(Exists("a.DCM"));
+    EXPECT_TRUE(Exists("b.txt"));
+    ClearFolderFiles(FFolder.path(), "*.*");
+    EXPECT_FALSE(Exists("00000001"));
+    EXPECT_FALSE(Exists("b.txt"));
+    EXPECT_TRUE(Exists("sub/c.dcm"));
+
+    ClearFolderFiles(Path("new"), "*.*");
+    EXPECT_TRUE(Exists("new"));
+}
+
+TEST_F(Files, StoredNamesAreFoundWhateverTheirCase)
+{
+    const QString image = Make("Images/Ct 1/im0001.dcm");
+    const QString folder = FFolder.path();
+    EXPECT_EQ(LocalPath("IMAGES\\CT 1\\IM0001.DCM", folder), image);
+    EXPECT_EQ(LocalPath("\\images\\..\\Images\\Ct 1\\im0001.dcm", folder), image);
+    EXPECT_EQ(LocalPath(folder + "\\images\\ct 1\\im0001.dcm", "/"), image);
+    EXPECT_EQ(LocalPath("images\\New.dcm", folder), Path("Images/New.dcm")); // yet to be written
+    EXPECT_EQ(LocalPath("c:\\Program Files\\iScan\\Import", folder), QString());
+    EXPECT_EQ(LocalPath("\\\\server\\share\\a", folder), QString());
+}
+
+TEST_F(Files, LocksKeepOthersOut)
+{
+    TFileLock reader, secondReader, cleaner;
+    ASSERT_TRUE(reader.TryLock(Path("images.dat"), TLockKind::Shared));
+    EXPECT_TRUE(secondReader.TryLock(Path("images.dat"), TLockKind::Shared));
+    secondReader.Unlock();
+    EXPECT_FALSE(cleaner.TryLock(Path("images.dat"), TLockKind::Exclusive));
+    reader.Unlock();
+    EXPECT_TRUE(cleaner.TryLock(Path("images.dat"), TLockKind::Exclusive));
+    EXPECT_FALSE(reader.TryLock(Path("images.dat"), TLockKind::Shared));
+    EXPECT_FALSE(reader.TryLock(Path("missing/lock"), TLockKind::Exclusive));
+}
+
+TEST_F(Files, TheTemporaryFolderIsPrivateAndGoesWithTheProcess)
+{
+    Make("image_viewer-crashed/patient.dcm");
+    Make("image_viewer-running/patient.dcm");
+    TFileLock running;
+    ASSERT_TRUE(running.TryLock(Path("image_viewer-running"), TLockKind::Exclusive));
+
+    const auto process = [this] {
+        qputenv("TMPDIR", FFolder.path().toUtf8());
+        const QString folder = TempFolder();
+        struct stat status;
+        const bool closed =
+            stat(folder.toUtf8().constData(), &status) == 0 && (status.st_mode & 0777) == 0700;
+        TFileStream(folder + "/a", TFileMode::Create).Write("x", 1);
+        std::exit(closed && folder == TempFolder() && folder.startsWith(FFolder.path()) ? 0 : 1);
+    };
+    EXPECT_EXIT(process(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(QDir(FFolder.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot),
+              QStringList("image_viewer-running"));
+}
