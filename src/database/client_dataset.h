@@ -1,0 +1,262 @@
+#pragma once
+
+#include "database/field.h"
+
+#include <QStringList>
+
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+class TByteStream;
+
+using TRecordValues = std::vector<QVariant>;
+
+struct TSortField {
+    QString Name;
+    bool Order = true; // ascending
+    bool operator==(const TSortField &) const = default;
+};
+using TSortFields = std::vector<TSortField>;
+
+enum TDataSetState : std::uint8_t { dsInactive, dsBrowse, dsEdit, dsInsert };
+
+// What a control that shows the table must read again, the most first.
+enum class TDataSetChange : std::uint8_t {
+    Layout,  // opened or closed: the columns too
+    Records, // rows came, went or moved
+    Record,  // values of the current row
+    Cursor   // another row became the current one
+};
+
+class IDataSetObserver
+{
+public:
+    virtual ~IDataSetObserver() = default;
+    virtual void DataSetChanged(TDataSetChange change) = 0;
+};
+
+// A table in memory with a current row. Rows are read through the fields:
+//     for (ds.First(); !ds.Eof(); ds.Next())
+//         Use(ds.FieldByName("ID").AsInteger());
+// Leaving a row that is being edited posts it; a new row that nobody changed is
+// dropped. One thread at a time.
+class TkivClientDataSet
+{
+public:
+    explicit TkivClientDataSet(QString name = {});
+    ~TkivClientDataSet();
+    TkivClientDataSet(const TkivClientDataSet &) = delete;
+    TkivClientDataSet &operator=(const TkivClientDataSet &) = delete;
+
+    const QString &Name() const { return FName; }
+
+    // Columns added here stay when the dataset closes, and a later opening fills
+    // them by name. Without any, opening takes the columns of its source.
+    TField &AddField(TFieldDef def);
+    void SetFieldDefs(std::vector<TFieldDef> defs);
+    int FieldCount() const { return static_cast<int>(FFields.size()); }
+    TField &Fields(int index) const { return *FFields[static_cast<std::size_t>(index)]; }
+    TField *FindField(QAnyStringView name) const;   // null when there is none; letter case does not count
+    TField &FieldByName(QAnyStringView name) const; // raises
+
+    bool Active() const { return FState != dsInactive; }
+    TDataSetState State() const { return FState; }
+    void CreateDataSet(); // opens it empty
+    void Close();
+    void EmptyDataSet();
+
+    // The cursor. Next at the last row and Prior at the first only set Eof or Bof.
+    void First();
+    void Last();
+    void Next() { MoveBy(1); }
+    void Prior() { MoveBy(-1); }
+    int MoveBy(int distance); // the rows moved
+    bool Eof() const { return FEof; }
+    bool Bof() const { return FBof; }
+    bool IsEmpty() const { return RecordCount() == 0; }
+    int RecordCount() const { return FRangeEnd - FRangeBegin; } // a row being inserted included
+    int RecNo() const;                                          // from 1 in the current order; 0 without rows
+    void SetRecNo(int recNo);
+    // Runs the function while the fields show another row. The cursor and its
+    // events stay as they are: for painting and printing.
+    void WithRecord(int recNo, const std::function<void()> &function);
+
+    // A bookmark names its row until the row goes or the dataset closes.
+    using TBookmark = std::int64_t;
+    TBookmark Bookmark() const; // 0 without rows
+    bool GotoBookmark(TBookmark bookmark);
+
+    // Order, range, filter. Names are separated by ";".
+    QString IndexFieldNames() const;
+    void SetIndexFieldNames(const QString &names) { SetOrder(ParseFieldNames(names)); }
+    const TSortFields &Order() const { return FOrder; }
+    void SetOrder(TSortFields order);           // keeps the current row
+    void Sort(const TSortFields &fieldsToSort); // SetOrder, then OnSorting unless empty
+    // Rows whose first order fields lie between the two keys, both included.
+    void SetRange(const QVariantList &from, const QVariantList &to);
+    void CancelRange();
+    bool Filtered() const { return FFiltered; }
+    void SetFiltered(bool value); // true again applies OnFilterRecord anew
+
+    // By the order's first fields; the cursor stays when there is no such row.
+    bool FindKey(const QVariantList &key);
+    // By any fields, texts exactly; looks at one row after the other.
+    bool Locate(const QString &fieldNames, const QVariantList &values);
+
+    void Append();
+    void Insert(); // before the current row
+    void Edit();
+    void Post();
+    void Cancel();
+    void Delete();          // a new row is cancelled instead
+    void CheckBrowseMode(); // posts what was changed
+    bool ReadOnly = false;
+
+    // Changes since the last load, merge or apply.
+    bool LogChanges = true;
+    int ChangeCount() const { return static_cast<int>(FChanges.size()); }
+    void MergeChangeLog();
+    void CancelUpdates();
+
+    void AddObserver(IDataSetObserver *observer) { FObservers.push_back(observer); }
+    void RemoveObserver(IDataSetObserver *observer) { std::erase(FObservers, observer); }
+    void DisableControls() { ++FControlsDisabled; }
+    void EnableControls(); // observers then hear once what happened meanwhile
+
+    using TDataSetEvent = std::function<void()>;
+    TDataSetEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose;
+    TDataSetEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit;
+    TDataSetEvent BeforePost, AfterPost, BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
+    TDataSetEvent BeforeScroll, AfterScroll;
+    TDataSetEvent OnNewRecord;  // gives a new row its first values
+    TDataSetEvent OnCalcFields; // sets the calculated fields of the row that the fields show
+    TDataSetEvent OnSorting;
+    std::function<bool()> OnFilterRecord; // whether the row that the fields show passes
+
+private:
+    friend class TField;
+    enum class TChange : std::uint8_t { None, Inserted, Modified, Deleted };
+    struct TRecord {
+        TRecordValues Values;
+        TBookmark Bookmark = 0;
+        TChange Change = TChange::None;
+        TRecordValues Original; // of a modified row
+    };
+    using TRecordPtr = std::unique_ptr<TRecord>;
+    struct TOrderField {
+        int Index;
+        bool Ascending;
+    };
+
+    // Lets the fields show a row for as long as it lives.
+    class TProbe
+    {
+    public:
+        TProbe(TkivClientDataSet &dataSet, TRecord *record, int recNo)
+            : FDataSet(dataSet),
+              FSaved(std::exchange(dataSet.FProbed, record)),
+              FSavedRecNo(std::exchange(dataSet.FProbedRecNo, recNo))
+        {
+        }
+        ~TProbe()
+        {
+            FDataSet.FProbed = FSaved;
+            FDataSet.FProbedRecNo = FSavedRecNo;
+        }
+        TProbe(const TProbe &) = delete;
+        TProbe &operator=(const TProbe &) = delete;
+
+    private:
+        TkivClientDataSet &FDataSet;
+        TRecord *const FSaved;
+        const int FSavedRecNo;
+    };
+
+    static TSortFields ParseFieldNames(const QString &names);
+
+    void CheckActive() const;
+    void CheckWritable() const;
+    void OpenWith(std::vector<TRecordValues> rows);
+    void AddRows(std::vector<TRecordValues> rows);
+    void ClearRecords();
+    TRecordPtr NewRecord(TRecordValues values);
+    bool Editing() const { return FState == dsEdit || FState == dsInsert; }
+
+    QVariant FieldValue(const TField &field) const;
+    QVariant CalculatedValue(int index) const;
+    void SetFieldValue(TField &field, const QVariant &value);
+    const TRecordValues *ShownValues() const;
+
+    bool Passes(TRecord *record);
+    int CompareRecords(const TRecord &a, const TRecord &b) const;
+    int CompareKey(const TRecord &record, const QVariantList &key) const;
+    QVariantList ToKey(const QVariantList &values) const;
+    std::vector<TOrderField> ResolveOrder(const TSortFields &order) const;
+    void RebuildView(const TRecord *current);
+    void UpdateRange();
+    void PlaceRecord(int index); // where the order wants it; it becomes the current row
+    int FirstNotBelow(const QVariantList &key) const;
+    int FirstAbove(const QVariantList &key) const;
+    TRecord *Current() const { return IsEmpty() ? nullptr : FView[static_cast<std::size_t>(FIndex)]; }
+    void SetCursor(int index);
+    void ScrollTo(int index, bool bof = false, bool eof = false);
+
+    void StartInsert(bool atEnd);
+    void DropNewRecord();
+    void CheckRequired() const;
+    void PostInserted();
+    void PostEdited();
+    void DropRecord(TRecord *record);
+    void RemoveFromView(int index);
+
+    void Raise(const TDataSetEvent &event);
+    void Notify(TDataSetChange change);
+
+    const QString FName;
+    std::vector<std::unique_ptr<TField>> FFields;
+    bool FHasOwnFields = false;
+    TDataSetState FState = dsInactive;
+
+    std::vector<TRecordPtr> FRecords;   // in natural order, deleted ones until they are applied
+    std::vector<TRecord *> FView;       // what passes the filter, in the current order
+    int FRangeBegin = 0, FRangeEnd = 0; // the part of FView inside the range
+    std::vector<TRecord *> FChanges;    // in the order in which the rows were first changed
+    TBookmark FLastBookmark = 0;
+
+    int FIndex = 0; // the current row in FView
+    bool FBof = true, FEof = true;
+    TRecordPtr FNewRecord;     // the row being inserted
+    TRecordValues FEditValues; // of the row being edited
+    bool FModified = false;
+
+    TSortFields FOrder;
+    std::vector<TOrderField> FOrderFields;
+    bool FHasRange = false;
+    QVariantList FRangeFrom, FRangeTo;
+    bool FFiltered = false;
+
+    TRecord *FProbed = nullptr; // set while the fields show another row than the current one
+    int FProbedRecNo = 0;
+    mutable TRecordValues FCalculated;
+    mutable bool FCalculating = false;
+
+    bool FEventEnabled = true;
+    int FControlsDisabled = 0;
+    std::optional<TDataSetChange> FMissedChange;
+    std::vector<IDataSetObserver *> FObservers;
+};
+
+// Freezes the controls that show a dataset for as long as it lives.
+class TControlsDisabler
+{
+public:
+    explicit TControlsDisabler(TkivClientDataSet &dataSet) : FDataSet(dataSet) { FDataSet.DisableControls(); }
+    ~TControlsDisabler() { FDataSet.EnableControls(); }
+    TControlsDisabler(const TControlsDisabler &) = delete;
+    TControlsDisabler &operator=(const TControlsDisabler &) = delete;
+
+private:
+    TkivClientDataSet &FDataSet;
+};

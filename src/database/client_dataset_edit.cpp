@@ -1,0 +1,222 @@
+#include "database/client_dataset.h"
+
+#include "database/database_error.h"
+
+#include <algorithm>
+
+void TkivClientDataSet::Append()
+{
+    StartInsert(true);
+}
+
+void TkivClientDataSet::Insert()
+{
+    StartInsert(false);
+}
+
+void TkivClientDataSet::StartInsert(bool atEnd)
+{
+    CheckWritable();
+    CheckBrowseMode();
+    Raise(BeforeInsert);
+    Raise(BeforeScroll);
+    const int index = atEnd ? FRangeEnd : FIndex;
+    FNewRecord = NewRecord(TRecordValues(FFields.size()));
+    FView.insert(FView.begin() + index, FNewRecord.get());
+    ++FRangeEnd;
+    SetCursor(index);
+    FState = dsInsert;
+    try {
+        Raise(OnNewRecord);
+    } catch (...) {
+        DropNewRecord();
+        throw;
+    }
+    FModified = false;
+    Notify(TDataSetChange::Records);
+    Raise(AfterInsert);
+    Raise(AfterScroll);
+}
+
+void TkivClientDataSet::DropNewRecord()
+{
+    FState = dsBrowse;
+    RemoveFromView(FIndex);
+    FNewRecord.reset();
+}
+
+void TkivClientDataSet::Edit()
+{
+    if (Editing())
+        return;
+    CheckWritable();
+    if (IsEmpty()) {
+        Append();
+        return;
+    }
+    Raise(BeforeEdit);
+    FEditValues = Current()->Values;
+    FState = dsEdit;
+    FModified = false;
+    Notify(TDataSetChange::Record);
+    Raise(AfterEdit);
+}
+
+void TkivClientDataSet::CheckBrowseMode()
+{
+    if (!Editing())
+        return;
+    if (FModified)
+        Post();
+    else
+        Cancel();
+}
+
+void TkivClientDataSet::Post()
+{
+    if (!Editing())
+        return;
+    Raise(BeforePost);
+    CheckRequired();
+    if (FState == dsInsert)
+        PostInserted();
+    else
+        PostEdited();
+    Notify(TDataSetChange::Records);
+    Raise(AfterPost);
+}
+
+void TkivClientDataSet::CheckRequired() const
+{
+    for (const auto &field : FFields) {
+        if (field->Def().Required() && field->Def().Kind == fkData && field->IsNull())
+            RaiseDatabaseError("Поле \"%1\" должно быть заполнено.",
+                               field->DisplayLabel.isEmpty() ? field->Name() : field->DisplayLabel);
+    }
+}
+
+void TkivClientDataSet::PostInserted()
+{
+    auto place = FRecords.end();
+    if (FOrderFields.empty() && FIndex + 1 < static_cast<int>(FView.size())) {
+        const TRecord *next = FView[static_cast<std::size_t>(FIndex) + 1];
+        place = std::find_if(FRecords.begin(), FRecords.end(),
+                             [next](const TRecordPtr &record) { return record.get() == next; });
+    }
+    TRecord *record = FNewRecord.get();
+    FRecords.insert(place, std::move(FNewRecord));
+    if (LogChanges) {
+        record->Change = TChange::Inserted;
+        FChanges.push_back(record);
+    }
+    FState = dsBrowse;
+    PlaceRecord(FIndex);
+}
+
+void TkivClientDataSet::PostEdited()
+{
+    TRecord *record = Current();
+    const bool changed = std::any_of(FFields.begin(), FFields.end(), [&](const auto &field) {
+        const auto i = static_cast<std::size_t>(field->Index());
+        return field->Def().Kind == fkData && CompareFieldValues(record->Values[i], FEditValues[i]) != 0;
+    });
+    if (changed && LogChanges && record->Change == TChange::None) {
+        record->Change = TChange::Modified;
+        record->Original = std::move(record->Values);
+        FChanges.push_back(record);
+    }
+    record->Values = std::move(FEditValues);
+    FState = dsBrowse;
+    PlaceRecord(FIndex);
+}
+
+void TkivClientDataSet::Cancel()
+{
+    if (!Editing())
+        return;
+    const bool inserting = FState == dsInsert;
+    Raise(BeforeCancel);
+    if (inserting) {
+        Raise(BeforeScroll);
+        DropNewRecord();
+    }
+    FEditValues.clear();
+    FState = dsBrowse;
+    Notify(inserting ? TDataSetChange::Records : TDataSetChange::Record);
+    Raise(AfterCancel);
+    if (inserting)
+        Raise(AfterScroll);
+}
+
+void TkivClientDataSet::Delete()
+{
+    CheckWritable();
+    if (FState == dsInsert) {
+        Cancel();
+        return;
+    }
+    if (IsEmpty())
+        RaiseDatabaseError("В таблице \"%1\" нет записей.", FName);
+    Raise(BeforeDelete);
+    Raise(BeforeScroll);
+    FState = dsBrowse;
+    FEditValues.clear();
+    TRecord *record = Current();
+    RemoveFromView(FIndex);
+    DropRecord(record);
+    Notify(TDataSetChange::Records);
+    Raise(AfterDelete);
+    Raise(AfterScroll);
+}
+
+void TkivClientDataSet::RemoveFromView(int index)
+{
+    FView.erase(FView.begin() + index);
+    --FRangeEnd;
+    SetCursor(index);
+}
+
+void TkivClientDataSet::DropRecord(TRecord *record)
+{
+    const TChange before = record->Change;
+    if (before != TChange::None)
+        std::erase(FChanges, record);
+    if (before == TChange::Inserted || (before == TChange::None && !LogChanges)) {
+        std::erase_if(FRecords, [record](const TRecordPtr &item) { return item.get() == record; });
+        return;
+    }
+    // A database knows the row by its original values.
+    if (before == TChange::Modified)
+        record->Values = std::move(record->Original);
+    record->Change = TChange::Deleted;
+    FChanges.push_back(record);
+}
+
+void TkivClientDataSet::MergeChangeLog()
+{
+    CheckActive();
+    CheckBrowseMode();
+    std::erase_if(FRecords, [](const TRecordPtr &record) { return record->Change == TChange::Deleted; });
+    for (const TRecordPtr &record : FRecords) {
+        record->Change = TChange::None;
+        record->Original.clear();
+    }
+    FChanges.clear();
+}
+
+void TkivClientDataSet::CancelUpdates()
+{
+    CheckActive();
+    Cancel();
+    const TRecord *current = Current();
+    for (TRecord *record : FChanges) {
+        if (record->Change == TChange::Modified)
+            record->Values = std::move(record->Original);
+        if (record->Change != TChange::Inserted)
+            record->Change = TChange::None;
+    }
+    FChanges.clear();
+    std::erase_if(FRecords, [](const TRecordPtr &record) { return record->Change == TChange::Inserted; });
+    RebuildView(current);
+    Notify(TDataSetChange::Records);
+}
