@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/geometry2d.h"
+#include "image_model/geometry/plane_geometry.h"
 
 #include <vector>
 
@@ -16,13 +16,6 @@ struct ThxDirectionCos {
     float RowX = 0, RowY = 0, RowZ = 0, ColX = 0, ColY = 0, ColZ = 0;
     bool operator==(const ThxDirectionCos &) const = default;
     bool Equival(const ThxDirectionCos &other) const;
-};
-
-struct ThxLine2D {
-    float X1 = 0, Y1 = 0, X2 = 0, Y2 = 0;
-    TPointF P1() const { return {X1, Y1}; }
-    TPointF P2() const { return {X2, Y2}; }
-    bool operator==(const ThxLine2D &) const = default;
 };
 
 using TVoxelCoordArray = std::vector<ThxPoint3D>;

@@ -1,8 +1,9 @@
 #pragma once
 
-#include "platform/geometry2d.h"
+#include "image_model/geometry/plane_geometry.h"
 
 #include <cstdint>
+#include <span>
 
 enum TZoomMode : std::uint8_t {
     zmMax,     // the whole image fits
@@ -28,3 +29,27 @@ TPointF CanvasToImagePoint(TPointF point, const TImageViewArea &area, float zoom
 TPointF ImageToPrintPoint(TPointF point, const TImageViewArea &area, float zoom, float ofsX, float ofsY,
                           float mxprn, float myprn);
 TPointF CanvasToImagePosF(TPointF point, const TImageCanvasPos &pos, double zoom);
+
+// A canvas point in the frame of the whole zoomed image.
+TPoint ShiftZoomPointPos(TPoint point, const TImageCanvasPos &pos, double zoom);
+TPoint ShiftZoomPoint(TPoint point, TPointF origin, TPointF offset, double zoom);
+TPointF ZoomPointInRect(TPointF origin, TPointF point, const TRectF &rect, double zoom);
+TPointF RescalePoint(TPoint point, TPointF offset1, TPointF offset2, double scale, double zoom);
+TPointF ScalePointFromOrigin(TPointF point, TPointF offset, TPointF origin, double scale);
+TPointF UnscalePointFromOrigin(TPointF point, TPointF origin, TPointF offset, double scale);
+ThxLine2D ScaleLineFromOrigin(const ThxLine2D &line, TPointF offset, TPointF origin, double scale);
+ThxLine2D UnscaleLineFromOrigin(const ThxLine2D &line, TPointF origin, TPointF offset, double scale);
+TPointF PointToPointF(TPoint point);
+TPoint PointFToPoint(TPointF point);
+TPointF OffsetPointF(TPoint point, TPointF delta);
+
+// The corner of a value label from which its link line leaves.
+enum TLabelLinkAngle : std::uint8_t { laLeftTop, laLeftBottom, laRightTop, laRightBottom };
+
+// The label corner and the image point that lie nearest to each other on the
+// canvas; without points laLeftBottom, and pointIndex stays.
+TLabelLinkAngle FindLabelLinkCorner(std::span<const TPointF> points, const TRect &label, int &pointIndex,
+                                    const TImageViewArea &area);
+
+// The step of a mouse drag on a window value: it grows with the value's thousands.
+int ScaleByThousands(int value, int delta);

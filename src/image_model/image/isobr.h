@@ -1,5 +1,6 @@
 #pragma once
 
+#include "image_model/geometry/pixel_buffer.h"
 #include "image_model/image/image_types.h"
 
 #include <atomic>
@@ -19,14 +20,6 @@ class TIsobr;
 using IIsobr = std::shared_ptr<TIsobr>;
 using IProtocolItem = std::shared_ptr<TProtocolItem>;
 using ISeriesItem = std::shared_ptr<TSeriesItem>;
-
-// The target of a drawing operation: Bits is the picture's top-left pixel, Stride
-// the signed way to the next row down, so that bottom-up blocks and a QImage both fit.
-struct TPixelTarget {
-    std::uint8_t *Bits = nullptr;
-    std::ptrdiff_t Stride = 0;
-    int Width = 0, Height = 0;
-};
 
 // One image in memory: pixels, display state, DICOM header, measurements, and
 // its place in a study and series. A second count, the image references, decides
