@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QStyle>
+
+class QPushButton;
+class QScreen;
+class QWidget;
+
+// Lengths that grow with a window's font: a quarter of its mean letter width, an
+// eighth of its height.
+class TDialogUnits
+{
+public:
+    explicit TDialogUnits(const QWidget &window);
+    int Horz(int units) const;
+    int Vert(int units) const;
+    int ButtonHeight() const { return Vert(14) + 4; }
+
+private:
+    int FCharWidth, FCharHeight;
+};
+
+// A dialog takes the font of the window that the user works in, stays above it and
+// appears on its screen. It is no child of it: that window may be deleted meanwhile.
+void AttachToActiveWindow(QWidget &dialog);
+QScreen *ActiveScreen();
+// Enough for the whole caption beside the frame's own buttons.
+int MinimumCaptionedWidth(const QWidget &dialog);
+void CentreOnActiveScreen(QWidget &dialog);
+
+// "\r\n" and "\r" become the "\n" that labels break lines at.
+QString WithPlainLineBreaks(QString text);
+
+QPushButton *AddDialogButton(QWidget &dialog, const QString &caption, QStyle::StandardPixmap glyph);

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <functional>
+#include <thread>
+
+// Windows live on the main thread. Other threads hand it their calls; it runs
+// them one at a time in their order, from its event loop or while it waits for a
+// thread in ServeMainThreadUntil. A call that opens a dialog holds up the others.
+
+bool IsMainThread();
+
+// Returns when the call has run, and raises here what the call raised there. On
+// the main thread itself it runs at once.
+//
+// A call that waits for the user may be given an `abandon`. When the main thread
+// begins to wait for the caller's end from within that very call, it runs
+// `abandon` and lets the caller go on; so the call may touch only what it owns.
+void RunOnMainThread(std::function<void()> call, std::function<void()> abandon = {});
+
+// For the main thread: serves calls until `done`, which must not block. Whoever
+// makes it true calls WakeMainThread afterwards. Raises when one of the calls
+// that are under way here comes from `thread` and cannot be abandoned: it could
+// never end.
+void ServeMainThreadUntil(const std::function<bool()> &done, std::thread::id thread);
+void WakeMainThread();
