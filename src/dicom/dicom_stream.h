@@ -4,6 +4,7 @@
 #include "platform/byte_stream.h"
 
 #include <bit>
+#include <concepts>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -22,6 +23,12 @@ public:
     std::int64_t Size() const { return FStream.Size(); }
     bool BigEndian() const { return TransferSyntax == tsExplicitBig; }
 
+    // For reading: the size is asked for once, not per element.
+    std::int64_t BytesLeft() const;
+    void ReadExactly(void *buffer, std::size_t count) { FStream.ReadExactly(buffer, count); }
+    TByteBuffer ReadBuffer(std::uint64_t count); // checked against what is left, then allocated
+    void skipBytes(std::uint64_t count);
+
     std::uint16_t ReadInt16() { return ReadNumber<std::uint16_t>(); }
     std::uint32_t ReadInt32() { return ReadNumber<std::uint32_t>(); }
     std::uint64_t ReadInt64() { return ReadNumber<std::uint64_t>(); }
@@ -29,18 +36,9 @@ public:
     void WriteInt32(std::uint32_t value) { WriteNumber(value); }
     void WriteInt64(std::uint64_t value) { WriteNumber(value); }
     void WriteString(std::string_view text) { FStream.Write(text.data(), text.size()); }
-    void skipBytes(std::uint64_t count);
 
-    int TransferSyntax;
-    bool KeepImageDataInStream = false;
-    int JpegQuality = 100;
-    bool UseUndefineLength = false;
-    int OnlyCurrentFrame = -1;
-    bool LoadFrameInThread = false;
-    int Depth = 0; // nesting of sequences being read; a hostile file must not exhaust the stack
-
-private:
-    template <class T>
+    // Between the stream's byte order and the machine's, either way.
+    template <std::unsigned_integral T>
     T Ordered(T value) const
     {
         if (!BigEndian())
@@ -50,6 +48,16 @@ private:
             result = static_cast<T>(result << 8 | (value & 0xFF));
         return result;
     }
+
+    int TransferSyntax;
+    bool KeepImageDataInStream = false;
+    int JpegQuality = 100;
+    bool UseUndefineLength = false;
+    int OnlyCurrentFrame = -1;
+    bool LoadFrameInThread = false;
+    int Depth = 0; // sequences around the place that is read or written
+
+private:
     template <class T>
     T ReadNumber()
     {
@@ -65,6 +73,38 @@ private:
     }
 
     TByteStream &FStream;
+    mutable std::int64_t FEnd = -1;
+};
+
+// Part of a stream in another syntax, such as the content of an element sent as UN.
+class TSyntaxScope {
+public:
+    TSyntaxScope(TDicomStream &stream, int syntax) : FStream(stream), FSaved(stream.TransferSyntax)
+    {
+        stream.TransferSyntax = syntax;
+    }
+    ~TSyntaxScope() { FStream.TransferSyntax = FSaved; }
+    TSyntaxScope(const TSyntaxScope &) = delete;
+    TSyntaxScope &operator=(const TSyntaxScope &) = delete;
+
+private:
+    TDicomStream &FStream;
+    const int FSaved;
+};
+
+// The items of one sequence. What a caller wants done with the frames concerns the
+// object's own pixel data, not the icons inside it.
+class TNestedScope {
+public:
+    explicit TNestedScope(TDicomStream &stream); // raises when a hostile file would exhaust the stack
+    ~TNestedScope();
+    TNestedScope(const TNestedScope &) = delete;
+    TNestedScope &operator=(const TNestedScope &) = delete;
+
+private:
+    TDicomStream &FStream;
+    const bool FKeepImageDataInStream;
+    const int FOnlyCurrentFrame;
 };
 
 static_assert(std::endian::native == std::endian::little);

@@ -15,8 +15,16 @@ class TDicomImageData;
 class TDicomStream;
 
 enum TDicomDataType : std::uint8_t {
-    ddtString, ddtInteger, ddtSingle, ddtDouble, ddtShortInt, ddtDatetime, ddtTime, ddtAttributes,
-    ddtOBStream, ddtImage
+    ddtString,
+    ddtInteger,
+    ddtSingle,
+    ddtDouble,
+    ddtShortInt,
+    ddtDatetime,
+    ddtTime,
+    ddtAttributes,
+    ddtOBStream,
+    ddtImage
 };
 
 // One data element in memory: tag, VR and values. Texts are bytes as stored;
@@ -53,7 +61,7 @@ public:
     // empty, 0 or no date. Dates, times and decimals come in the user's locale:
     // never store or compare these texts, use the typed getters.
     std::string GetAsString(int index = 0) const;
-    std::vector<std::string> GetAsStrings() const;
+    std::string GetAsStrings() const; // all of them, joined with "\"
     int GetAsInteger(int index = 0) const;
     double GetAsFloat(int index = 0) const;
     TDateTime GetAsDatetime(int index = 0) const;
@@ -75,35 +83,60 @@ public:
     void SaveToStream(TByteStream &stream) const;
     void SaveToFile(const QString &fileName) const;
 
-    // The frames or fragments of pixel data; empty for every other element.
+    // The frames or fragments of pixel data; every other element has none, and
+    // raises when they are asked for to be changed.
     TFrames &Frames();
     const TFrames &Frames() const;
     void AddFrame(std::unique_ptr<TDicomImageData> frame);
 
-    // The wire form; lengths equal the bytes that the writers produce.
+    // The wire form. The readers answer false for an element to be dropped: its
+    // bytes are passed over and reading can go on behind it.
     bool readVRHeader(TDicomStream &stream, std::uint32_t &length);
     bool readVRData(TDicomStream &stream, std::uint32_t length);
-    std::uint32_t writeVRHeader(TDicomStream &stream);
+    // Header and value, the length corrected where encoding the pixels changed it.
+    void Write(TDicomStream &stream);
+    std::uint32_t writeVRHeader(TDicomStream &stream) const; // returns the length it wrote
     void writeVRData(TDicomStream &stream);
-    void rewriteVRHeader(TDicomStream &stream, std::uint32_t length);
+    void rewriteVRHeader(TDicomStream &stream, std::uint32_t length) const;
     int GetHeaderLen(int syntax) const;
-    std::uint64_t GetDataLen(int syntax) const;
+    std::uint64_t GetDataLen(int syntax) const; // the bytes that writeVRData produces
 
 private:
-    struct TDateValue {
-        TDateTime Value = 0;
-        std::string Source; // text of a value that could not be read, written back as it was
-    };
     using TItems = std::vector<std::unique_ptr<TDicomAttributes>>;
     using TBuffers = std::vector<std::unique_ptr<TOBStream>>;
     using TValues = std::variant<std::vector<std::string>, std::vector<std::int32_t>, std::vector<float>,
-                                 std::vector<double>, std::vector<std::int16_t>, std::vector<TDateValue>,
-                                 TItems, TBuffers, TFrames>;
+                                 std::vector<double>, std::vector<std::int16_t>, TItems, TBuffers, TFrames>;
+
+    void SetVR(std::uint8_t code); // drops the values
+    template <class T>
+    std::vector<T> &Values()
+    {
+        return *std::get_if<std::vector<T>>(&FValues);
+    }
+    template <class T>
+    const std::vector<T> &Values() const
+    {
+        return *std::get_if<std::vector<T>>(&FValues);
+    }
+    bool HasValue(int index) const;
+    bool AllocValues(int index);
+
+    void ReadText(std::string_view text);
+    void ReadValues(TDicomStream &stream, std::uint32_t length);
+    void ReadSequence(TDicomStream &stream, std::uint32_t length);
+    bool IsEncapsulated(int syntax) const;
+    bool IsSentAsUN(int syntax, std::uint64_t length) const;
+    void WriteSequence(TDicomStream &stream);
+    std::string DicomText() const;
 
     TDicomAttributes *FParent = nullptr;
     const TDDictEntry *FDict;
     std::uint16_t FGroup = 0, FElement = 0;
     std::uint8_t FVRCode = vrUnknown;
     TDicomDataType FDataType = ddtString;
+    char FWireVR[2] = {}; // letters read that have no VR code of their own, written back as they came
     TValues FValues;
+    // The text that the values were read from. It is written back while they are
+    // unchanged, so that saving neither rounds a number nor loses a date it cannot read.
+    std::string FSource;
 };

@@ -58,7 +58,7 @@ public:
 
     void Assign(const TDicomAttributes &source); // appends deep copies
     // A copy made through the wire form: pixel data arrives decoded.
-    std::unique_ptr<TDicomAttributes> CloneAttributes() const;
+    std::unique_ptr<TDicomAttributes> CloneAttributes();
     void AssignImage(TDicomAttributes &source, int x1, int y1, int x2, int y2);
     void ListAttrinute(std::string_view indent, std::vector<std::string> &lines) const;
 
@@ -90,15 +90,19 @@ public:
     void ReadDataPDUCommand(std::int64_t from, TByteStream &stream, int syntax);
     void ReadDataPDUData(std::int64_t from, TByteStream &stream, int syntax, bool keepInStream);
     void Write(TByteStream &stream, int syntax, const TDicomWriteOptions &options = {});
+    void Write(TDicomStream &stream); // into a pass that is under way
     std::uint64_t GetDatalen(int syntax) const;
     std::uint64_t GetDatalen(std::uint16_t group, int syntax) const;
     void AddAllGrouplength(int syntax);
     void LoadDataset(TkivClientDataSet &dataset, int from, int fetchCount, const TDicomAttribute *filter);
 
 private:
+    TDicomAttribute &AddByID(int id);
+    int Find(std::uint32_t tag) const;
+
     mutable std::vector<std::unique_ptr<TDicomAttribute>> FList;
     mutable bool FChanged = false;
-    std::unique_ptr<TDicomImage> FImageData;
+    std::shared_ptr<TDicomImage> FImageData;
     bool FMultiSelected[4] = {};
     TDicomImageBufferLength FBufferLength = dibl16Bit;
 };

@@ -1,0 +1,53 @@
+#include "dicom/dicom_stream.h"
+
+#include <stdexcept>
+
+namespace {
+
+constexpr int MaxDepth = 64;
+
+} // namespace
+
+std::int64_t TDicomStream::BytesLeft() const
+{
+    if (FEnd < 0)
+        FEnd = FStream.Size();
+    return FEnd - FStream.Position();
+}
+
+TByteBuffer TDicomStream::ReadBuffer(std::uint64_t count)
+{
+    const std::int64_t left = BytesLeft();
+    if (left < 0 || count > static_cast<std::uint64_t>(left))
+        throw std::runtime_error("Stream read error");
+    TByteBuffer buffer(count);
+    ReadExactly(buffer.Data(), buffer.Size());
+    return buffer;
+}
+
+void TDicomStream::skipBytes(std::uint64_t count)
+{
+    const std::int64_t left = BytesLeft();
+    if (left < 0 || count > static_cast<std::uint64_t>(left))
+        throw std::runtime_error("Stream read error");
+    SetPosition(Position() + static_cast<std::int64_t>(count));
+}
+
+TNestedScope::TNestedScope(TDicomStream &stream)
+    : FStream(stream),
+      FKeepImageDataInStream(stream.KeepImageDataInStream),
+      FOnlyCurrentFrame(stream.OnlyCurrentFrame)
+{
+    if (stream.Depth >= MaxDepth)
+        throw std::runtime_error("Sequences are nested too deeply");
+    ++stream.Depth;
+    stream.KeepImageDataInStream = false;
+    stream.OnlyCurrentFrame = -1;
+}
+
+TNestedScope::~TNestedScope()
+{
+    --FStream.Depth;
+    FStream.KeepImageDataInStream = FKeepImageDataInStream;
+    FStream.OnlyCurrentFrame = FOnlyCurrentFrame;
+}

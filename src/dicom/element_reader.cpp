@@ -1,0 +1,308 @@
+#include "dicom/byte_text.h"
+#include "dicom/dicom_stream.h"
+#include "dicom/element.h"
+#include "dicom/element_list.h"
+#include "dicom/pixel_data.h"
+#include "dicom/value_text.h"
+#include "dicom/wire_format.h"
+#include "imaging/frame.h"
+
+#include <algorithm>
+#include <cstring>
+#include <stdexcept>
+
+namespace {
+
+// The bytes of one value; short ones need no allocation.
+class TValueBytes {
+public:
+    TValueBytes(TDicomStream &stream, std::uint32_t length) : FSize(length)
+    {
+        if (length <= sizeof FShort)
+            stream.ReadExactly(FShort, length);
+        else
+            FLong = stream.ReadBuffer(length);
+    }
+    const char *Data() const { return FLong.Empty() ? FShort : reinterpret_cast<const char *>(FLong.Data()); }
+    std::string_view Text() const { return {Data(), FSize}; }
+
+private:
+    char FShort[256];
+    TByteBuffer FLong;
+    std::size_t FSize;
+};
+
+template <class TWire, class TValue>
+std::vector<TValue> Numbers(const TDicomStream &stream, std::string_view bytes)
+{
+    std::vector<TValue> values(bytes.size() / sizeof(TWire));
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        TWire wire;
+        std::memcpy(&wire, bytes.data() + i * sizeof wire, sizeof wire);
+        if constexpr (std::is_integral_v<TWire>)
+            wire = stream.Ordered(wire); // floating values have one byte order in every syntax
+        values[i] = static_cast<TValue>(wire);
+    }
+    return values;
+}
+
+std::vector<std::int32_t> Tags(const TDicomStream &stream, std::string_view bytes)
+{
+    const auto halves = Numbers<std::uint16_t, std::uint32_t>(stream, bytes);
+    std::vector<std::int32_t> tags(halves.size() / 2);
+    for (std::size_t i = 0; i < tags.size(); ++i)
+        tags[i] = static_cast<std::int32_t>(halves[2 * i] << 16 | halves[2 * i + 1]);
+    return tags;
+}
+
+// A separator that stands first or right behind another one belongs to the next value.
+template <class TConvert>
+auto SplitValues(std::string_view text, char separator, TConvert convert)
+{
+    std::vector<decltype(convert(text))> values;
+    values.reserve(std::ranges::count(text, separator) + 1);
+    std::size_t start = 0;
+    for (std::size_t i = text.find(separator); i != std::string_view::npos; i = text.find(separator, i + 1)) {
+        if (i == 0 || text[i - 1] == separator)
+            continue;
+        values.push_back(convert(text.substr(start, i - start)));
+        start = i + 1;
+    }
+    values.push_back(convert(text.substr(start)));
+    return values;
+}
+
+// One date, the two ends of a range, or dates without anything between them.
+std::vector<TDateTime> Dates(std::string_view text)
+{
+    constexpr std::size_t dateLength = 8;
+    const std::string_view trimmed = TrimControlChars(text);
+    const auto date = [](std::string_view value) { return DicomStrToDate(value).value_or(0); };
+    if (trimmed.empty())
+        return {};
+    if (trimmed.size() % dateLength != 0) {
+        auto values = SplitValues(trimmed, '-', date);
+        if (values.size() > 1 && trimmed.ends_with('-'))
+            values.back() = NowDateTime(); // a range without an end reaches to today
+        return values;
+    }
+    std::vector<TDateTime> values;
+    for (std::size_t i = 0; i < trimmed.size(); i += dateLength)
+        values.push_back(date(trimmed.substr(i, dateLength)));
+    return values;
+}
+
+std::uint32_t ReadTag(TDicomStream &stream)
+{
+    const std::uint32_t group = stream.ReadInt16();
+    return group << 16 | stream.ReadInt16();
+}
+
+std::unique_ptr<TDicomAttributes> ReadItem(TDicomStream &stream)
+{
+    auto item = std::make_unique<TDicomAttributes>();
+    const std::int64_t length = stream.ReadInt32();
+    const std::int64_t end = stream.Position() + std::min(length, stream.BytesLeft());
+    while (stream.Position() < end) {
+        const std::int64_t start = stream.Position();
+        auto element = std::make_unique<TDicomAttribute>(item.get());
+        std::uint32_t valueLength = 0;
+        const bool wanted = element->readVRHeader(stream, valueLength);
+        if (element->Group() == ItemGroup) {
+            if (element->Tag() != ItemDelimiterTag)
+                stream.SetPosition(start); // the delimiter is missing; the sequence goes on here
+            break;
+        }
+        if (stream.Position() > end) {
+            stream.SetPosition(end);
+            break;
+        }
+        if (wanted && element->readVRData(stream, valueLength) && element->Element() != 0)
+            item->Add(std::move(element));
+    }
+    return item;
+}
+
+// A header that the end of the data cuts off.
+bool SkipRest(TDicomStream &stream)
+{
+    stream.SetPosition(stream.Position() + stream.BytesLeft());
+    return false;
+}
+
+std::string Failure(const char *prefix, const std::exception &error, const TDicomAttribute &element)
+{
+    char tag[16];
+    std::snprintf(tag, sizeof tag, "(%04X,%04X)", element.Group(), element.Element());
+    return std::string(prefix) + error.what() + ", when read" + tag;
+}
+
+} // namespace
+
+bool TDicomAttribute::readVRHeader(TDicomStream &stream, std::uint32_t &length)
+{
+    length = 0;
+    if (stream.BytesLeft() < ShortHeaderLength)
+        return SkipRest(stream);
+    std::uint8_t head[ShortHeaderLength];
+    stream.ReadExactly(head, sizeof head);
+    const auto number16 = [&](int at) {
+        return stream.Ordered(static_cast<std::uint16_t>(head[at] | head[at + 1] << 8));
+    };
+    const auto number32 = [&](int at) {
+        std::uint32_t value;
+        std::memcpy(&value, head + at, sizeof value);
+        return stream.Ordered(value);
+    };
+
+    FGroup = number16(0);
+    FElement = number16(2);
+    FDict = &DicomDictionary().GetItemByGroupElement(Tag());
+    if (FGroup == ItemGroup)
+        return false; // items and delimiters have a length, but no value of their own
+
+    std::uint8_t vr = FElement == 0 ? std::uint8_t{vrUL} : FDict->VR;
+    if (HasImplicitVR(stream.TransferSyntax, FGroup)) {
+        length = number32(4);
+    } else {
+        const std::string_view letters(reinterpret_cast<const char *>(head + 4), sizeof FWireVR);
+        const std::uint8_t sent = VRCodeOfName(letters);
+        length = number16(6);
+        if (HasLongHeader(sent)) {
+            if (stream.BytesLeft() < LongHeaderLength - ShortHeaderLength)
+                return SkipRest(stream);
+            length = stream.ReadInt32();
+        }
+        if (sent != vrUnknown)
+            vr = sent;
+        else if (std::ranges::all_of(letters, [](char c) { return c >= 'A' && c <= 'Z'; }))
+            std::ranges::copy(letters, FWireVR);
+    }
+    SetVR(vr);
+    const int size = VRValueSize(vr);
+    if (size == 0 || length == UndefinedLength || length % size == 0)
+        return true;
+    stream.skipBytes(length);
+    return false;
+}
+
+bool TDicomAttribute::readVRData(TDicomStream &stream, std::uint32_t length)
+{
+    if (length == 0)
+        return true;
+    // The content of UN is implicit little endian in every syntax (PS3.5 6.2.2).
+    const bool sentAsUN = std::string_view(FWireVR, sizeof FWireVR) == "UN";
+    if (sentAsUN)
+        std::ranges::fill(FWireVR, '\0');
+    const bool fragments =
+        IsPixelData() || (!sentAsUN && (FVRCode == vrOB || FVRCode == vrOW_OB || FVRCode == vrOW));
+    const TSyntaxScope scope(stream, sentAsUN && !IsPixelData() ? tsImplicitLittle : stream.TransferSyntax);
+
+    if (length == UndefinedLength && fragments) {
+        try {
+            ReadFragmentItems(*this, stream);
+        } catch (const std::exception &error) {
+            throw std::runtime_error(Failure("ReadSQofOB_OW:", error, *this));
+        }
+        return GetCount() > 0;
+    }
+    if (length == UndefinedLength) {
+        std::ranges::fill(FWireVR, '\0');
+        SetVR(vrSQ);
+    }
+    if (FDataType == ddtAttributes) {
+        ReadSequence(stream, length);
+        return true;
+    }
+    try {
+        ReadValues(stream, length);
+    } catch (const std::exception &error) {
+        throw std::runtime_error(Failure("Read Data Error:", error, *this));
+    }
+    return true;
+}
+
+void TDicomAttribute::ReadValues(TDicomStream &stream, std::uint32_t length)
+{
+    if (FDataType == ddtOBStream || FDataType == ddtImage) {
+        ReadOBData(*this, stream, length);
+        return;
+    }
+    const TValueBytes value(stream, length);
+    const std::string_view bytes = value.Text();
+    switch (FVRCode) {
+    case vrUL:
+    case vrSL:
+        FValues = Numbers<std::uint32_t, std::int32_t>(stream, bytes);
+        break;
+    case vrUS:
+    case vrUS_SS:
+        FValues = Numbers<std::uint16_t, std::int32_t>(stream, bytes);
+        break;
+    case vrAT:
+        FValues = Tags(stream, bytes);
+        break;
+    case vrSS:
+        FValues = Numbers<std::uint16_t, std::int16_t>(stream, bytes);
+        break;
+    case vrFL:
+        FValues = Numbers<float, float>(stream, bytes);
+        break;
+    case vrFD:
+        FValues = Numbers<double, double>(stream, bytes);
+        break;
+    default:
+        ReadText(bytes);
+    }
+}
+
+void TDicomAttribute::ReadText(std::string_view bytes)
+{
+    const std::string_view text = bytes.substr(0, bytes.find('\0'));
+    switch (FVRCode) {
+    case vrDA:
+        FValues = Dates(text);
+        break;
+    case vrTM:
+        FValues = SplitValues(text, '\\', [](auto value) { return DicomStrToTime(value).value_or(0); });
+        break;
+    case vrDT:
+        FValues = SplitValues(text, '\\', [](auto value) { return DicomStrToDateTime(value).value_or(0); });
+        break;
+    case vrIS:
+        FValues = SplitValues(text, '\\', [](auto value) { return DicomStrToInt(value).value_or(0); });
+        break;
+    case vrDS:
+        FValues = SplitValues(text, '\\', [](auto value) { return DicomStrToFloat(value); });
+        break;
+    default:
+        FValues = SplitValues(text, '\\', [](auto value) { return std::string(value); });
+        if (bytes.find_first_not_of('\0', text.size()) == std::string_view::npos)
+            return;
+    }
+    FSource = bytes;
+}
+
+void TDicomAttribute::ReadSequence(TDicomStream &stream, std::uint32_t length)
+{
+    const TNestedScope nested(stream);
+    const bool defined = length != UndefinedLength && length <= stream.BytesLeft();
+    const std::int64_t end = stream.Position() + (defined ? length : stream.BytesLeft());
+    bool hasContent = false;
+    while (end - stream.Position() >= ItemHeaderLength) {
+        const std::uint32_t tag = ReadTag(stream);
+        if (tag == ItemTag) {
+            hasContent |= AddItem(ReadItem(stream)).GetCount() > 0;
+        } else if (!defined) {
+            if (tag == SequenceDelimiterTag)
+                stream.skipBytes(4);
+            else
+                stream.SetPosition(stream.Position() - 4); // the delimiter is missing
+            break;
+        }
+    }
+    if (defined && stream.Position() < end)
+        stream.SetPosition(end);
+    if (!hasContent)
+        Clear(); // an empty item stands for an empty sequence
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "dicom/dictionary.h"
+#include "dicom/transfer_syntax.h"
+
+#include <cstdint>
+
+// How element headers look in a stream (PS3.5 7.1, 7.5).
+
+inline constexpr std::uint32_t UndefinedLength = 0xFFFFFFFF;
+inline constexpr std::uint16_t ItemGroup = 0xFFFE;
+inline constexpr std::uint32_t ItemTag = 0xFFFEE000;
+inline constexpr std::uint32_t ItemDelimiterTag = 0xFFFEE00D;
+inline constexpr std::uint32_t SequenceDelimiterTag = 0xFFFEE0DD;
+inline constexpr int ShortHeaderLength = 8, LongHeaderLength = 12;
+inline constexpr int ItemHeaderLength = 8;
+
+// File meta information is explicit in every file.
+constexpr bool HasImplicitVR(int syntax, std::uint16_t group)
+{
+    return syntax == tsImplicitLittle && group != 0x0002;
+}
+
+// Explicit headers of these VRs have a 32-bit length.
+constexpr bool HasLongHeader(std::uint8_t vr)
+{
+    return vr == vrUnknown || vr == vrOB || vr == vrSQ || vr == vrOW_OB || vr == vrOW || vr == vrUT;
+}
