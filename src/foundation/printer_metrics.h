@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QSize>
+#include <QSizeF>
+#include <QString>
+
+class QPainter;
+class QPrinter;
+
+// The whole sheet in its present orientation, margins included. What draws by
+// these sizes sets the printer's full page mode.
+QSize GetPrinterPageSizePixels(const QPrinter &printer);
+QSizeF GetPrinterPageSizeMM(const QPrinter &printer);
+QSizeF GetPrinterMMPerPixel(const QPrinter &printer);
+
+// Bold letters of one width in black, over what is there.
+void SetPrinterFont(QPainter &painter, const QString &fontName, int size);

@@ -1,0 +1,48 @@
+#include "foundation/run_program.h"
+
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QProcess>
+
+#include <stdexcept>
+
+namespace {
+
+[[noreturn]] void RaiseNotStarted(const QProcess &process)
+{
+    throw std::runtime_error((process.program() + '\n' + process.errorString()).toStdString());
+}
+
+void RunToEnd(QProcess &process)
+{
+    QEventLoop loop;
+    QObject::connect(&process, &QProcess::finished, &loop, &QEventLoop::quit);
+    process.setProcessChannelMode(QProcess::ForwardedChannels);
+    process.start();
+    if (!process.waitForStarted(-1))
+        RaiseNotStarted(process);
+    if (process.state() != QProcess::NotRunning)
+        loop.exec();
+    process.waitForFinished(-1); // the application was told to quit: the loop ended early
+}
+
+} // namespace
+
+void RunProgram(const QString &fileName, const QStringList &arguments, const TRunOptions &options)
+{
+    // A bare name is looked up on the search path and has no folder of its own.
+    const bool hasFolder = fileName.contains('/');
+    const QFileInfo program(fileName);
+    QProcess process;
+    process.setProgram(hasFolder ? program.absoluteFilePath() : fileName);
+    process.setArguments(arguments);
+    process.setStandardInputFile(QProcess::nullDevice());
+    if (!options.WorkDir.isEmpty())
+        process.setWorkingDirectory(options.WorkDir);
+    else if (hasFolder)
+        process.setWorkingDirectory(program.absolutePath());
+    if (options.WaitEnd)
+        RunToEnd(process);
+    else if (!process.startDetached())
+        RaiseNotStarted(process);
+}

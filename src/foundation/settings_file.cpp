@@ -1,0 +1,225 @@
+#include "foundation/settings_file.h"
+
+#include "foundation/message_dialog.h"
+#include "platform/byte_stream.h"
+#include "platform/code_page.h"
+#include "platform/exception_text.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QStringDecoder>
+
+#include <algorithm>
+
+namespace {
+
+constexpr char kUtf8Mark[] = "\xEF\xBB\xBF";
+
+// Files without a mark come from older systems in code page 1251 or from today's
+// editors in UTF-8; Russian text of the one is never valid in the other.
+QString DecodeText(const QByteArray &bytes)
+{
+    if (const auto encoding = QStringConverter::encodingForData(bytes))
+        return QStringDecoder(*encoding).decode(bytes);
+    const QString text = QString::fromUtf8(bytes);
+    return text.toUtf8() == bytes ? text : FromAnsi({bytes.data(), static_cast<std::size_t>(bytes.size())});
+}
+
+QString ReadText(const QString &fileName)
+{
+    if (!QFileInfo::exists(fileName))
+        return {};
+    TFileStream file(fileName, TFileMode::OpenRead);
+    const TByteBuffer bytes = file.ReadBuffer(static_cast<std::uint64_t>(file.Size()));
+    return DecodeText(
+        QByteArray(reinterpret_cast<const char *>(bytes.Data()), static_cast<qsizetype>(bytes.Size())));
+}
+
+QString TrimmedEnd(QString text)
+{
+    while (!text.isEmpty() && text.back().isSpace())
+        text.chop(1);
+    return text;
+}
+
+QString WithoutComment(const QString &value)
+{
+    const auto comment = value.indexOf("//");
+    return comment < 0 ? value : TrimmedEnd(value.left(comment));
+}
+
+bool SameName(const QString &a, const QString &b)
+{
+    return a.compare(b, Qt::CaseInsensitive) == 0;
+}
+
+// A destructor may run anywhere, so the message waits for the event loop.
+void ShowLater(const QString &text)
+{
+    qCritical("%s", qUtf8Printable(text));
+    if (QCoreApplication *application = QCoreApplication::instance())
+        QMetaObject::invokeMethod(
+            application, [text] { ShowMessageDlg(text, mtError, {mbOK}); }, Qt::QueuedConnection);
+}
+
+} // namespace
+
+TIniFileKIV::TIniFileKIV(const QString &fileName) : FFileName(fileName)
+{
+    Load(ReadText(fileName));
+}
+
+TIniFileKIV::~TIniFileKIV()
+{
+    if (!FModified)
+        return;
+    try {
+        Save();
+    } catch (...) {
+        ShowLater(CurrentExceptionText());
+    }
+}
+
+void TIniFileKIV::Save()
+{
+    FModified = false; // a failure is reported once
+    QStringList lines;
+    for (const TSection &section : FSections) {
+        if (!section.Header.isEmpty())
+            lines += section.Header;
+        for (const TLine &line : section.Lines)
+            lines += line.Text;
+    }
+    const QByteArray text = kUtf8Mark + (lines.join(FLineEnd) + FLineEnd).toUtf8();
+    TFileStream file(FFileName, TFileMode::Replace);
+    file.Write(text.constData(), static_cast<std::size_t>(text.size()));
+    file.Commit();
+}
+
+void TIniFileKIV::Load(const QString &text)
+{
+    if (text.contains("\r\n"))
+        FLineEnd = "\r\n";
+    QStringList lines = QString(text).remove('\r').split('\n');
+    if (lines.back().isEmpty())
+        lines.removeLast();
+    TSection *section = &AddSection({}, {});
+    for (const QString &line : lines) {
+        const QString header = WithoutComment(line).trimmed();
+        if (header.startsWith('[') && header.endsWith(']')) {
+            const QString name = header.mid(1, header.size() - 2).trimmed();
+            section = FindSection(name);
+            if (!section)
+                section = &AddSection(name, line);
+        } else {
+            section->Lines.push_back(ParseLine(line));
+        }
+    }
+}
+
+TIniFileKIV::TLine TIniFileKIV::ParseLine(const QString &text)
+{
+    const QString trimmed = text.trimmed();
+    const auto equals = trimmed.indexOf('=');
+    if (equals < 0 || trimmed.startsWith(';') || trimmed.startsWith("//"))
+        return {text, {}, {}};
+    return {text, trimmed.left(equals).trimmed(), trimmed.mid(equals + 1).trimmed()};
+}
+
+TIniFileKIV::TLine TIniFileKIV::MakeLine(const QString &key, const QString &value)
+{
+    return {key + '=' + value, key, value};
+}
+
+TIniFileKIV::TSection *TIniFileKIV::FindSection(const QString &name)
+{
+    const auto found = std::find_if(FSections.begin(), FSections.end(), [&](const TSection &s) {
+        return !s.Header.isEmpty() && SameName(s.Name, name);
+    });
+    return found == FSections.end() ? nullptr : &*found;
+}
+
+TIniFileKIV::TSection &TIniFileKIV::AddSection(const QString &name, const QString &header)
+{
+    return FSections.emplace_back(TSection{name, header, {}});
+}
+
+TIniFileKIV::TLine *TIniFileKIV::FindLine(const QString &section, const QString &key)
+{
+    TSection *lines = FindSection(section);
+    if (!lines)
+        return nullptr;
+    const auto found = std::find_if(lines->Lines.begin(), lines->Lines.end(),
+                                    [&](const TLine &l) { return !l.Key.isEmpty() && SameName(l.Key, key); });
+    return found == lines->Lines.end() ? nullptr : &*found;
+}
+
+// Blank lines at the end of a section stay below what is added to it.
+void TIniFileKIV::AddLine(const QString &section, const QString &key, const QString &value)
+{
+    const auto isBlank = [](const TLine &line) { return line.Text.trimmed().isEmpty(); };
+    TSection *target = FindSection(section);
+    if (!target) {
+        TSection &last = FSections.back();
+        if (last.Lines.empty() ? !last.Header.isEmpty() : !isBlank(last.Lines.back()))
+            last.Lines.emplace_back();
+        target = &AddSection(section, '[' + section + ']');
+    }
+    const auto end = std::find_if_not(target->Lines.rbegin(), target->Lines.rend(), isBlank).base();
+    target->Lines.insert(end, MakeLine(key, value));
+}
+
+bool TIniFileKIV::ValueExists(const QString &section, const QString &key)
+{
+    return FindLine(section, key) != nullptr;
+}
+
+void TIniFileKIV::DeleteKey(const QString &section, const QString &key)
+{
+    if (const TLine *line = FindLine(section, key)) {
+        auto &lines = FindSection(section)->Lines;
+        lines.erase(lines.begin() + (line - lines.data()));
+        FModified = true;
+    }
+}
+
+QStringList TIniFileKIV::ReadSectionValues(const QString &section)
+{
+    QStringList values;
+    if (const TSection *lines = FindSection(section))
+        for (const TLine &line : lines->Lines)
+            if (!line.Key.isEmpty())
+                values += line.Key + '=' + WithoutComment(line.Value);
+    return values;
+}
+
+QString TIniFileKIV::ReadString(const QString &section, const QString &key, const QString &defaultValue)
+{
+    const bool exists = ValueExists(section, key);
+    const QString value = ReadStringWithComment(section, key, defaultValue);
+    return exists ? WithoutComment(value) : value;
+}
+
+QString TIniFileKIV::ReadStringWithComment(const QString &section, const QString &key,
+                                           const QString &defaultValue)
+{
+    if (const TLine *line = FindLine(section, key))
+        return line->Value;
+    WriteString(section, key, defaultValue);
+    return defaultValue;
+}
+
+void TIniFileKIV::WriteString(const QString &section, const QString &key, const QString &value)
+{
+    FModified = true;
+    const QString oneLine = QString(value).replace("\r\n", " ").replace('\n', ' ').replace('\r', ' ');
+    TLine *line = FindLine(section, key);
+    if (!line) {
+        AddLine(section, key, oneLine);
+        return;
+    }
+    if (WithoutComment(line->Value) == oneLine)
+        return;
+    const auto comment = line->Value.indexOf("//");
+    *line = MakeLine(line->Key, comment < 0 ? oneLine : oneLine + "  " + line->Value.mid(comment));
+}
