@@ -20,14 +20,18 @@ function(module name)
     target_link_libraries(${name} PUBLIC ${M_USES})
 endfunction()
 
-# module_tests(NAME FOLDER f USES x [y ...]): one test program for a folder of tests.
+# module_tests(NAME FOLDER f USES x [y ...]): one test program for a folder of tests,
+# with the common main.cpp unless the folder has its own.
 function(module_tests name)
     cmake_parse_arguments(M "" "FOLDER" "USES" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${M_FOLDER}/*.cpp)
     if(NOT sources)
         return()
     endif()
-    add_executable(${name} ${sources} ${CMAKE_SOURCE_DIR}/tests/main.cpp)
+    if(NOT EXISTS ${CMAKE_SOURCE_DIR}/tests/${M_FOLDER}/main.cpp)
+        list(APPEND sources ${CMAKE_SOURCE_DIR}/tests/main.cpp)
+    endif()
+    add_executable(${name} ${sources})
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${M_USES} GTest::gtest Qt6::Widgets)
     gtest_discover_tests(${name}

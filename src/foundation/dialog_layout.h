@@ -8,8 +8,7 @@ class QWidget;
 
 // Lengths that grow with a window's font: a quarter of its mean letter width, an
 // eighth of its height.
-class TDialogUnits
-{
+class TDialogUnits {
 public:
     explicit TDialogUnits(const QWidget &window);
     int Horz(int units) const;

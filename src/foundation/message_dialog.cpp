@@ -1,5 +1,6 @@
 #include "foundation/message_dialog.h"
 
+#include "foundation/application.h"
 #include "foundation/dialog_layout.h"
 
 #include <QApplication>
@@ -15,8 +16,7 @@
 
 #include <algorithm>
 
-namespace
-{
+namespace {
 
 constexpr int kIconSize = 32;
 constexpr QChar kBreakHere(0x200B); // zero width space
@@ -104,8 +104,7 @@ TMessageForm::TMessageForm(const QString &text, TMsgDlgType type, TMsgDlgButtons
 {
     setAttribute(Qt::WA_QuitOnClose, false); // the last window may be hidden and still at work
     AttachToActiveWindow(*this);
-    setWindowTitle(type == mtCustom ? QGuiApplication::applicationDisplayName()
-                                    : QString(kTypes[type].Caption));
+    setWindowTitle(type == mtCustom ? ApplicationTitle() : QString(kTypes[type].Caption));
     Message->setObjectName("Message");
     Message->setTextFormat(Qt::PlainText);
     Message->setWordWrap(true);

@@ -28,8 +28,7 @@ enum TMsgDlgBtn : std::uint8_t {
 };
 
 // Written as a list: {mbYes, mbNo}. The dialog keeps the order of TMsgDlgBtn.
-class TMsgDlgButtons
-{
+class TMsgDlgButtons {
 public:
     constexpr TMsgDlgButtons(std::initializer_list<TMsgDlgBtn> buttons)
     {
@@ -57,8 +56,7 @@ enum TModalResult : int {
     mrYesToAll = 14
 };
 
-class TMessageForm : public QDialog
-{
+class TMessageForm : public QDialog {
 public:
     TMessageForm(const QString &text, TMsgDlgType type, TMsgDlgButtons buttons);
 

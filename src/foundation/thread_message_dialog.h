@@ -4,8 +4,7 @@
 #include "platform/thread_base.h"
 
 // A worker thread that can ask the user.
-class ThxThreadMessageDlg : public TThreadBase
-{
+class ThxThreadMessageDlg : public TThreadBase {
 public:
     // Shows the dialog on the main thread and returns its answer. When its owner
     // starts to wait for the thread while the question is open, the question

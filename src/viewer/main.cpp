@@ -1,15 +1,13 @@
-#include <QApplication>
-#include <QMainWindow>
+#include "foundation/application.h"
 
-#include <clocale>
+#include <QMainWindow>
 
 int main(int argc, char **argv)
 {
-    QApplication application(argc, argv);
-    std::setlocale(LC_NUMERIC, "C");
+    TApplication application(argc, argv);
     QMainWindow window;
-    window.setWindowTitle(QStringLiteral("Анализ изображений"));
+    window.setWindowTitle(ApplicationTitle());
     window.resize(1024, 768);
     window.show();
-    return application.exec();
+    return QApplication::exec();
 }

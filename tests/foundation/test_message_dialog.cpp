@@ -1,19 +1,17 @@
+#include "support/dialog_answers.h"
+
 #include "foundation/input_query.h"
 #include "foundation/message_dialog.h"
 #include "foundation/thread_message_dialog.h"
 
-#include <QApplication>
 #include <QClipboard>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPushButton>
-#include <QTimer>
 
 #include <gtest/gtest.h>
 
-namespace
-{
+namespace {
 
 void Press(QWidget &widget, int key, Qt::KeyboardModifiers modifiers = Qt::NoModifier)
 {
@@ -21,24 +19,7 @@ void Press(QWidget &widget, int key, Qt::KeyboardModifiers modifiers = Qt::NoMod
     QApplication::sendEvent(&widget, &event);
 }
 
-// Does it as soon as a dialog is open.
-void WhenAsked(std::function<void(QWidget &)> answer)
-{
-    QTimer::singleShot(0, qApp, [answer = std::move(answer)] {
-        if (QWidget *dialog = QApplication::activeModalWidget())
-            answer(*dialog);
-        else
-            WhenAsked(answer);
-    });
-}
-
-void Click(QWidget &dialog, const char *button)
-{
-    dialog.findChild<QPushButton *>(button)->click();
-}
-
-class TAskingThread : public ThxThreadMessageDlg
-{
+class TAskingThread : public ThxThreadMessageDlg {
 public:
     int Answer = -1;
 

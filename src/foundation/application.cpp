@@ -1,0 +1,68 @@
+#include "foundation/application.h"
+
+#include "foundation/message_dialog.h"
+#include "platform/exception_text.h"
+#include "platform/thread_base.h"
+
+#include <clocale>
+
+namespace {
+
+// One logical pixel is one device pixel, and windows can be placed where they
+// were saved: Qt scales by default, and Wayland knows no positions.
+int &WithPlatformChosen(int &argc)
+{
+    qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "xcb");
+    return argc;
+}
+
+// One dialog at a time: a handler that fails on every repaint or timer event must
+// not pile them up.
+void ShowError(const QString &text)
+{
+    static QStringList texts; // the first one is on the screen
+    if (texts.contains(text))
+        return;
+    texts += text;
+    if (texts.size() > 1)
+        return;
+    for (; !texts.isEmpty(); texts.removeFirst())
+        ShowMessageDlg(texts.first(), mtError, {mbOK});
+}
+
+} // namespace
+
+QString ApplicationTitle()
+{
+    return QStringLiteral("Анализ изображений");
+}
+
+void ReportCurrentException()
+{
+    QMetaObject::invokeMethod(
+        qApp, [text = CurrentExceptionText()] { ShowError(text); }, Qt::QueuedConnection);
+}
+
+TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformChosen(argc), argv)
+{
+    std::setlocale(LC_NUMERIC, "C");                                        // Qt has just set the user's
+    connect(this, &QCoreApplication::aboutToQuit, &TThreadBase::FinishAll); // while their windows exist
+}
+
+TApplication::~TApplication()
+{
+    TThreadBase::FinishAll();
+    sendPostedEvents(this, QEvent::MetaCall); // errors of the last moment
+}
+
+bool TApplication::notify(QObject *receiver, QEvent *event)
+{
+    try {
+        return QApplication::notify(receiver, event);
+    } catch (...) {
+        ReportCurrentException();
+        return true;
+    }
+}

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QApplication>
+
+#include <concepts>
+#include <functional>
+#include <type_traits>
+#include <utility>
+
+// The caption of the main window and of dialogs without one of their own.
+QString ApplicationTitle();
+
+// For a catch block on any thread: the text of its exception appears in the
+// program's error dialog as soon as the main thread is back in its event loop.
+void ReportCurrentException();
+
+// The program's one application object. Its end waits for the worker threads.
+class TApplication : public QApplication {
+public:
+    TApplication(int &argc, char **argv);
+    ~TApplication() override;
+
+    // The net below every event handler: reports what leaves one.
+    bool notify(QObject *receiver, QEvent *event) override;
+};
+
+// Calls the handler with as many of a signal's arguments as it takes, and reports its exceptions.
+template <class THandler>
+class TGuardedHandler {
+public:
+    explicit TGuardedHandler(THandler handler) : FHandler(std::move(handler)) {}
+
+    template <class... TArgs>
+    requires std::invocable<THandler &, TArgs...>
+    void operator()(TArgs &&...args)
+    {
+        try {
+            std::invoke(FHandler, std::forward<TArgs>(args)...);
+        } catch (...) {
+            ReportCurrentException();
+        }
+    }
+
+private:
+    THandler FHandler;
+};
+
+// Every signal of a control is connected through this: Qt carries no exception
+// through the code that emits. The handler is a method of `context` or any callable,
+// and is disconnected when `context` goes.
+template <class TSender, class TSignal, class TContext, class THandler>
+QMetaObject::Connection ConnectHandler(const TSender *sender, TSignal signal, TContext *context,
+                                       THandler handler, Qt::ConnectionType type = Qt::AutoConnection)
+{
+    if constexpr (std::is_member_function_pointer_v<THandler>)
+        return QObject::connect(sender, signal, context, TGuardedHandler(std::bind_front(handler, context)),
+                                type);
+    else
+        return QObject::connect(sender, signal, context, TGuardedHandler(std::move(handler)), type);
+}

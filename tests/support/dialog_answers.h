@@ -1,0 +1,23 @@
+#pragma once
+
+#include <QApplication>
+#include <QPushButton>
+#include <QTimer>
+
+#include <functional>
+
+// Does it as soon as a dialog is open.
+inline void WhenAsked(std::function<void(QWidget &)> answer)
+{
+    QTimer::singleShot(0, qApp, [answer = std::move(answer)] {
+        if (QWidget *dialog = QApplication::activeModalWidget())
+            answer(*dialog);
+        else
+            WhenAsked(answer);
+    });
+}
+
+inline void Click(QWidget &dialog, const char *button)
+{
+    dialog.findChild<QPushButton *>(button)->click();
+}
