@@ -1,5 +1,6 @@
 #include "database/client_dataset.h"
 
+#include "database/data_packet.h"
 #include "database/database_error.h"
 
 #include <QScopedValueRollback>
@@ -51,24 +52,16 @@ void TkivClientDataSet::CreateDataSet()
     OpenWith({});
 }
 
-void TkivClientDataSet::OpenWith(std::vector<TRecordValues> rows)
+void TkivClientDataSet::OpenWith(std::vector<TRecordPtr> records)
 {
-    auto orderFields = ResolveOrder(FOrder);
+    FOrderFields = ResolveOrder(FOrder);
     Raise(BeforeOpen);
-    FOrderFields = std::move(orderFields);
-    AddRows(std::move(rows));
+    FRecords = std::move(records);
     FState = dsBrowse;
     RebuildView(nullptr);
     Notify(TDataSetChange::Layout);
     Raise(AfterOpen);
     Raise(AfterScroll);
-}
-
-void TkivClientDataSet::AddRows(std::vector<TRecordValues> rows)
-{
-    FRecords.reserve(FRecords.size() + rows.size());
-    for (TRecordValues &row : rows)
-        FRecords.push_back(NewRecord(std::move(row)));
 }
 
 TkivClientDataSet::TRecordPtr TkivClientDataSet::NewRecord(TRecordValues values)
@@ -85,6 +78,8 @@ void TkivClientDataSet::Close()
         return;
     Raise(BeforeClose);
     ClearRecords();
+    FAutoIncValue = 0;
+    FFileProperties.clear();
     FState = dsInactive;
     if (!FHasOwnFields)
         FFields.clear();

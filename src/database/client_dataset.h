@@ -10,6 +10,7 @@
 #include <vector>
 
 class TByteStream;
+struct TDataPacketProperty;
 
 using TRecordValues = std::vector<QVariant>;
 
@@ -30,8 +31,7 @@ enum class TDataSetChange : std::uint8_t {
     Cursor   // another row became the current one
 };
 
-class IDataSetObserver
-{
+class IDataSetObserver {
 public:
     virtual ~IDataSetObserver() = default;
     virtual void DataSetChanged(TDataSetChange change) = 0;
@@ -42,8 +42,7 @@ public:
 //         Use(ds.FieldByName("ID").AsInteger());
 // Leaving a row that is being edited posts it; a new row that nobody changed is
 // dropped. One thread at a time.
-class TkivClientDataSet
-{
+class TkivClientDataSet {
 public:
     explicit TkivClientDataSet(QString name = {});
     ~TkivClientDataSet();
@@ -66,6 +65,18 @@ public:
     void CreateDataSet(); // opens it empty
     void Close();
     void EmptyDataSet();
+
+    // Files of the ".cds" form, change log included. The XML form loads as well.
+    void LoadFromFile(const QString &fileName);
+    void LoadFromStream(TByteStream &stream); // takes the rest of it
+    void SaveToFile(const QString &fileName); // a failure leaves the old file as it was
+    void SaveToStream(TByteStream &stream);
+    // Fills the dataset's own columns from the file FileName by name, also from one
+    // that has fewer or other columns. The rows are no changes.
+    void OpenFromFile();
+    // OpenFromFile, or an empty table while there is no file. Does nothing when open.
+    static void OpenLexemDataSet(TkivClientDataSet &dataSet);
+    QString FileName;
 
     // The cursor. Next at the last row and Prior at the first only set Eof or Bof.
     void First();
@@ -151,8 +162,7 @@ private:
     };
 
     // Lets the fields show a row for as long as it lives.
-    class TProbe
-    {
+    class TProbe {
     public:
         TProbe(TkivClientDataSet &dataSet, TRecord *record, int recNo)
             : FDataSet(dataSet),
@@ -178,8 +188,12 @@ private:
 
     void CheckActive() const;
     void CheckWritable() const;
-    void OpenWith(std::vector<TRecordValues> rows);
-    void AddRows(std::vector<TRecordValues> rows);
+    void OpenWith(std::vector<TRecordPtr> records);
+    // Own columns are filled by name: the source column of each, -1 for none. Raises
+    // when a data column has none and the source should be complete.
+    std::vector<int> ColumnsOf(const std::vector<TFieldDef> &source, bool complete) const;
+    void TakeFields(const std::vector<TFieldDef> &source); // unless there are own columns
+    TRecordValues ToColumns(TRecordValues values, const std::vector<int> &columns) const;
     void ClearRecords();
     TRecordPtr NewRecord(TRecordValues values);
     bool Editing() const { return FState == dsEdit || FState == dsInsert; }
@@ -224,6 +238,8 @@ private:
     int FRangeBegin = 0, FRangeEnd = 0; // the part of FView inside the range
     std::vector<TRecord *> FChanges;    // in the order in which the rows were first changed
     TBookmark FLastBookmark = 0;
+    std::uint32_t FAutoIncValue = 0;                  // the next number, 0: from 1
+    std::vector<TDataPacketProperty> FFileProperties; // kept for the next save
 
     int FIndex = 0; // the current row in FView
     bool FBof = true, FEof = true;
@@ -249,8 +265,7 @@ private:
 };
 
 // Freezes the controls that show a dataset for as long as it lives.
-class TControlsDisabler
-{
+class TControlsDisabler {
 public:
     explicit TControlsDisabler(TkivClientDataSet &dataSet) : FDataSet(dataSet) { FDataSet.DisableControls(); }
     ~TControlsDisabler() { FDataSet.EnableControls(); }

@@ -104,6 +104,13 @@ void TkivClientDataSet::PostInserted()
                              [next](const TRecordPtr &record) { return record.get() == next; });
     }
     TRecord *record = FNewRecord.get();
+    for (const auto &field : FFields) {
+        QVariant &value = record->Values[static_cast<std::size_t>(field->Index())];
+        if (field->DataType() == ftAutoInc && !value.isValid()) {
+            FAutoIncValue = std::max(FAutoIncValue, 1U);
+            value = qlonglong{FAutoIncValue++};
+        }
+    }
     FRecords.insert(place, std::move(FNewRecord));
     if (LogChanges) {
         record->Change = TChange::Inserted;

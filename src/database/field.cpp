@@ -2,15 +2,14 @@
 
 #include "database/client_dataset.h"
 #include "platform/code_page.h"
+#include "platform/locale_text.h"
 #include "platform/rounding.h"
 
 #include <QLocale>
 
-#include <array>
 #include <stdexcept>
 
-namespace
-{
+namespace {
 
 enum class TForm { Text, Integer, Decimal, Float, Bytes, Object };
 
@@ -96,12 +95,6 @@ QString DecimalText(const TDecimal &value)
     return negative ? "-" + digits : digits;
 }
 
-// Takes the point of the user's locale and the plain one.
-QString WithPlainPoint(const QString &text)
-{
-    return text.trimmed().replace(QLocale().decimalPoint(), ".").replace(",", ".");
-}
-
 QVariant IntegerFrom(const TFieldDef &def, const QVariant &value)
 {
     bool ok = true;
@@ -128,7 +121,7 @@ QVariant IntegerFrom(const TFieldDef &def, const QVariant &value)
 
 QVariant DecimalFromText(const TFieldDef &def, const QString &source)
 {
-    QString text = WithPlainPoint(source);
+    QString text = source.trimmed().replace(QLocale().decimalPoint(), ".").replace(",", ".");
     if (text.isEmpty())
         return {};
     const qsizetype point = text.indexOf('.');
@@ -160,53 +153,48 @@ QVariant DecimalFrom(const TFieldDef &def, const QVariant &value)
     return QVariant::fromValue(TDecimal{static_cast<std::int64_t>(units), def.Size});
 }
 
-TDateTime DateFromText(const TFieldDef &def, const QString &text)
-{
-    static const std::array kFormats = {"dd.MM.yyyy", "dd.MM.yyyy hh:mm", "dd.MM.yyyy hh:mm:ss"};
-    static const std::array kTimeFormats = {"hh:mm", "hh:mm:ss"};
-    if (def.Type == ftTime) {
-        for (const char *format : kTimeFormats) {
-            const QTime time = QTime::fromString(text, format);
-            if (time.isValid())
-                return EncodeTime(time.hour(), time.minute(), time.second(), 0);
-        }
-    }
-    for (const char *format : kFormats) {
-        const QDateTime date = QDateTime::fromString(text, format);
-        if (date.isValid())
-            return FromQDateTime(date);
-    }
-    RaiseBadValue(def, text);
-}
-
 double FloatFrom(const TFieldDef &def, const QVariant &value)
 {
-    if (value.typeId() == QMetaType::Double)
-        return value.toDouble();
-    if (IsDateField(def.Type)
-        && (value.typeId() == QMetaType::QDateTime || value.typeId() == QMetaType::QDate))
-        return FromQDateTime(value.toDateTime());
     if (value.typeId() == qMetaTypeId<TDecimal>()) {
         const auto decimal = value.value<TDecimal>();
         return static_cast<double>(decimal.Units) / PowerOfTen(decimal.Places);
     }
-    bool ok = false;
-    const double number = value.typeId() == QMetaType::QString
-                              ? WithPlainPoint(value.toString()).toDouble(&ok)
-                              : value.toDouble(&ok);
+    bool ok = true;
+    double number = 0;
+    if (value.typeId() == QMetaType::QString) {
+        const auto parsed = StrToFloat(value.toString());
+        ok = parsed.has_value();
+        number = parsed.value_or(0);
+    } else {
+        number = value.toDouble(&ok);
+    }
     if (!ok)
         RaiseBadValue(def, value.toString());
     return number;
 }
 
+TDateTime DateFrom(const TFieldDef &def, const QVariant &value)
+{
+    if (value.typeId() == QMetaType::QDateTime)
+        return FromQDateTime(value.toDateTime());
+    if (value.typeId() == QMetaType::QDate)
+        return FromQDateTime(QDateTime(value.toDate(), QTime(0, 0), Qt::UTC));
+    if (value.typeId() != QMetaType::QString)
+        return FloatFrom(def, value);
+    const QString text = value.toString();
+    const auto date = def.Type == ftTime ? StrToTime(text) : StrToDateTime(text);
+    if (!date)
+        RaiseBadValue(def, text);
+    return *date;
+}
+
 QVariant DateOrFloatFrom(const TFieldDef &def, const QVariant &value)
 {
-    const bool isText = value.typeId() == QMetaType::QString;
-    if (isText && value.toString().trimmed().isEmpty())
+    if (value.typeId() == QMetaType::QString && value.toString().trimmed().isEmpty())
         return {};
     if (!IsDateField(def.Type))
         return FloatFrom(def, value);
-    const TDateTime date = isText ? DateFromText(def, value.toString().trimmed()) : FloatFrom(def, value);
+    const TDateTime date = DateFrom(def, value);
     if (def.Type == ftDate)
         return std::trunc(date);
     return def.Type == ftTime ? std::fabs(date - std::trunc(date)) : date;
@@ -214,11 +202,9 @@ QVariant DateOrFloatFrom(const TFieldDef &def, const QVariant &value)
 
 QString DateText(TFieldType type, TDateTime value)
 {
-    const QDateTime date = ToQDateTime(value);
     if (type == ftTime)
-        return date.toString("hh:mm:ss");
-    const bool hasTime = date.time().msecsSinceStartOfDay() != 0;
-    return date.toString(type == ftDateTime && hasTime ? "dd.MM.yyyy hh:mm:ss" : "dd.MM.yyyy");
+        return TimeToStr(value);
+    return type == ftDate || value == std::trunc(value) ? DateToStr(value) : DateTimeToStr(value);
 }
 
 template <class T>
@@ -313,7 +299,7 @@ QString FieldValueText(const TFieldDef &def, const QVariant &value)
     case TForm::Float:
         if (IsDateField(def.Type))
             return DateText(def.Type, value.toDouble());
-        return QString::number(value.toDouble(), 'g', 15).replace(".", QLocale().decimalPoint());
+        return FloatToStr(value.toDouble());
     case TForm::Decimal:
         return DecimalText(value.value<TDecimal>());
     case TForm::Bytes:

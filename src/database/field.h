@@ -81,8 +81,7 @@ int CompareFieldValues(const QVariant &a, const QVariant &b);
 
 // One column of a dataset, showing the value of its current row. Values can be set
 // while the row is being edited or inserted.
-class TField
-{
+class TField {
 public:
     TField(TkivClientDataSet &dataSet, TFieldDef def, int index)
         : ReadOnly(def.Attributes & faReadOnly), FDataSet(dataSet), FDef(std::move(def)), FIndex(index)

@@ -10,6 +10,11 @@ namespace {
 constexpr qint64 kMsPerDay = 86400000;
 const QDate kDayZero(1899, 12, 30);
 
+std::int64_t DayOfMs(std::int64_t ms)
+{
+    return ms / kMsPerDay - (ms % kMsPerDay < 0);
+}
+
 } // namespace
 
 TDateTime EncodeDate(int year, int month, int day)
@@ -35,15 +40,26 @@ TDateTime JoinDateAndTime(TDateTime date, TDateTime time)
     return day < 0 ? day - fraction : day + fraction;
 }
 
+std::int64_t DateTimeToMs(TDateTime value)
+{
+    const double day = std::trunc(value);
+    const double ms = RoundEven(std::fabs(value - day) * static_cast<double>(kMsPerDay));
+    return RoundTo<std::int64_t>(day * static_cast<double>(kMsPerDay) + ms);
+}
+
+TDateTime DateTimeFromMs(std::int64_t ms)
+{
+    const std::int64_t day = DayOfMs(ms);
+    return JoinDateAndTime(static_cast<double>(day),
+                           static_cast<double>(ms - day * kMsPerDay) / static_cast<double>(kMsPerDay));
+}
+
 TDateTimeParts SplitDateTime(TDateTime value)
 {
-    double day = std::trunc(value);
-    auto ms = static_cast<qint64>(RoundEven(std::fabs(value - day) * static_cast<double>(kMsPerDay)));
-    if (ms >= kMsPerDay) {
-        ms -= kMsPerDay;
-        day += 1;
-    }
-    const QDate date = kDayZero.addDays(TruncTo<qint64>(day));
+    const std::int64_t total = DateTimeToMs(value);
+    const std::int64_t day = DayOfMs(total);
+    const std::int64_t ms = total - day * kMsPerDay;
+    const QDate date = kDayZero.addDays(day);
     TDateTimeParts parts;
     parts.Year = date.year();
     parts.Month = date.month();
@@ -62,7 +78,7 @@ TDateTime NowDateTime()
 
 TDateTime FromQDateTime(const QDateTime &value)
 {
-    if (!value.isValid())
+    if (!value.date().isValid()) // a moment that the local clock skipped is still one
         return 0;
     const double day = static_cast<double>(kDayZero.daysTo(value.date()));
     return JoinDateAndTime(day, value.time().msecsSinceStartOfDay() / static_cast<double>(kMsPerDay));
@@ -71,5 +87,5 @@ TDateTime FromQDateTime(const QDateTime &value)
 QDateTime ToQDateTime(TDateTime value)
 {
     const TDateTimeParts p = SplitDateTime(value);
-    return {QDate(p.Year, p.Month, p.Day), QTime(p.Hour, p.Minute, p.Second, p.Millisecond)};
+    return {QDate(p.Year, p.Month, p.Day), QTime(p.Hour, p.Minute, p.Second, p.Millisecond), Qt::UTC};
 }

@@ -2,6 +2,8 @@
 
 #include <QDateTime>
 
+#include <cstdint>
+
 // Days since 1899-12-30 in local time, the time of day as the fraction; 0 = no date.
 // Before that day the fraction counts away from zero: -1.25 is 1899-12-29 06:00.
 using TDateTime = double;
@@ -19,6 +21,12 @@ TDateTime JoinDateAndTime(TDateTime date, TDateTime time);
 // Rounded to the millisecond, so that a stored time never shows a millisecond less.
 TDateTimeParts SplitDateTime(TDateTime value);
 
+// Milliseconds since 1899-12-30 00:00, negative before it. What files and databases
+// store as a count comes through these two, so that equal moments compare equal.
+std::int64_t DateTimeToMs(TDateTime value);
+TDateTime DateTimeFromMs(std::int64_t ms);
+
 TDateTime NowDateTime();
 TDateTime FromQDateTime(const QDateTime &value); // invalid gives 0
+// Labelled UTC, because local time lacks some midnights on which patients were born.
 QDateTime ToQDateTime(TDateTime value);

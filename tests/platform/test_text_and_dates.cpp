@@ -37,3 +37,23 @@ TEST(Rounding, HalvesGoToTheEvenNeighbourAndRangesHold)
     EXPECT_EQ(TruncTo<std::int16_t>(-1e9), std::numeric_limits<std::int16_t>::min());
     EXPECT_EQ(MulDiv(50, 7, 4), 88);
 }
+
+TEST(DateTime, SurvivesMidnightsThatLocalTimeSkipped)
+{
+    const bool hadZone = qEnvironmentVariableIsSet("TZ");
+    const QByteArray zone = qgetenv("TZ");
+    qputenv("TZ", "Europe/Moscow");
+    tzset();
+    const TDateTime birthDate = EncodeDate(1982, 4, 1);
+    EXPECT_EQ(FromQDateTime(ToQDateTime(birthDate)), birthDate);
+    EXPECT_EQ(FromQDateTime(QDateTime(QDate(1982, 4, 1), QTime(0, 0))), birthDate);
+    hadZone ? qputenv("TZ", zone) : qunsetenv("TZ");
+    tzset();
+}
+
+TEST(DateTime, CountsMilliseconds)
+{
+    for (const TDateTime value : {0.0, 0.25, -1.25, EncodeDate(2019, 9, 3) + EncodeTime(6, 30, 1, 999)})
+        EXPECT_EQ(DateTimeFromMs(DateTimeToMs(value)), value);
+    EXPECT_EQ(DateTimeToMs(-1.25), -86400000 + 21600000);
+}

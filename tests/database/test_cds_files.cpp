@@ -1,0 +1,176 @@
+#include "database/client_dataset.h"
+#include "platform/byte_stream.h"
+#include "support/samples.h"
+
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// One changed row with its original, one deleted, one inserted.
+const QByteArray kEveryChange = QByteArray::fromHex(
+    "9619e0bd010000001800000006000400000003000000ba00024944040001000400000003d4c8ce010049000000010005"
+    "5749445448020002000a0004424f524e0800080000000000034441590400060000000000024f4b020003000000000004"
+    "50524f5004004b0000000100075355425459504502004900070042696e6172790001000a4348414e47455f4c4f470400"
+    "820009000000020000000100000008000000030000000000000002000000040000000000000004000000015005070000"
+    "00000800000700000003c6f3ea0020059206f8cc4219400b000100030000000100020250050800000001620450050900"
+    "00000163");
+
+QByteArray Saved(TkivClientDataSet &table)
+{
+    TMemoryStream stream;
+    table.SaveToStream(stream);
+    return {reinterpret_cast<const char *>(stream.Bytes().data()), static_cast<qsizetype>(stream.Size())};
+}
+
+void Load(TkivClientDataSet &table, const QByteArray &bytes)
+{
+    TViewStream stream(
+        {reinterpret_cast<const std::uint8_t *>(bytes.constData()), static_cast<std::size_t>(bytes.size())});
+    table.LoadFromStream(stream);
+}
+
+QString LoadError(const QByteArray &bytes)
+{
+    TkivClientDataSet table;
+    try {
+        Load(table, bytes);
+    } catch (const std::exception &error) {
+        return QString::fromUtf8(error.what());
+    }
+    return {};
+}
+
+// The rows as "value,value;value,value".
+std::string Rows(TkivClientDataSet &table)
+{
+    QStringList rows;
+    for (table.First(); !table.Eof(); table.Next()) {
+        QStringList values;
+        for (int i = 0; i < table.FieldCount(); ++i)
+            values.append(table.Fields(i).AsString());
+        rows.append(values.join(","));
+    }
+    return rows.join(";").toStdString();
+}
+
+QByteArray FileBytes(const QString &name)
+{
+    QFile file(name);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+} // namespace
+
+TEST(CdsFile, ReadsTypesAndChangesAndWritesTheSameBytes)
+{
+    TkivClientDataSet table;
+    Load(table, kEveryChange);
+    ASSERT_EQ(table.RecordCount(), 2);
+    EXPECT_EQ(table.ChangeCount(), 3);
+    EXPECT_TRUE(table.FieldByName("ID").Def().Required());
+    EXPECT_EQ(table.FieldByName("ФИО").Size(), 10);
+    EXPECT_EQ(table.FieldByName("ФИО").AsString(), "Жук");
+    EXPECT_EQ(table.FieldByName("BORN").AsDateTime(), EncodeDate(2019, 9, 3) + EncodeTime(6, 30, 0, 0));
+    EXPECT_EQ(table.FieldByName("DAY").AsDateTime(), EncodeDate(2019, 9, 3));
+    EXPECT_TRUE(table.FieldByName("OK").AsBoolean());
+    EXPECT_EQ(table.FieldByName("PROP").AsBytes(), QByteArray("\1\0\2", 3));
+    EXPECT_EQ(Saved(table), kEveryChange);
+
+    table.CancelUpdates();
+    EXPECT_EQ(Rows(table), "7,,,,,;8,b,,,,");
+}
+
+TEST(CdsFile, DamagedOrForeignFilesRaiseTheReason)
+{
+    for (qsizetype length = 0; length < kEveryChange.size(); ++length)
+        EXPECT_FALSE(LoadError(kEveryChange.left(length)).isEmpty()) << length;
+    EXPECT_TRUE(LoadError(kEveryChange.left(100)).contains("обрываются"));
+    EXPECT_TRUE(LoadError(kEveryChange + "x").contains("лишние"));
+    EXPECT_TRUE(LoadError("PK\3\4 and so on, for longer than a header").contains("не является"));
+    EXPECT_TRUE(LoadError("<html><body/></html>").contains("не является"));
+
+    QByteArray decimal = kEveryChange;
+    decimal[decimal.indexOf("DAY") + 5] = 5;
+    EXPECT_TRUE(LoadError(decimal).contains("decimal"));
+    QByteArray endless = kEveryChange; // the log says that a record replaces itself
+    endless[endless.indexOf("CHANGE_LOG") + 18 + 4] = 2;
+    EXPECT_TRUE(LoadError(endless).contains("журнал"));
+}
+
+TEST(CdsFile, XmlFormHoldsTheSame)
+{
+    const QByteArray body = R"(<DATAPACKET Version="2.0"><METADATA><FIELDS>
+        <FIELD attrname="ID" fieldtype="i4" SUBTYPE="Autoinc"/><FIELD attrname="NAME" fieldtype="string" WIDTH="20"/>
+        <FIELD attrname="BORN" fieldtype="dateTime"/><FIELD attrname="DATA" fieldtype="bin.hex" SUBTYPE="Binary"/>
+        </FIELDS><PARAMS AUTOINCVALUE="9" CHANGE_LOG="2 0 4"/></METADATA><ROWDATA>
+        <ROW ID="1" NAME="%1" BORN="20190903T06:30:00000" DATA="AAEC"/><ROW RowState="4" ID="2"/>
+        </ROWDATA></DATAPACKET>)";
+    const auto check = [&](const QByteArray &declaration, const QByteArray &name) {
+        TkivClientDataSet table;
+        Load(table, declaration + QByteArray(body).replace("%1", name));
+        EXPECT_EQ(table.RecordCount(), 2);
+        EXPECT_EQ(table.ChangeCount(), 1);
+        EXPECT_EQ(table.FieldByName("NAME").AsString(), "Жук");
+        EXPECT_EQ(table.FieldByName("BORN").AsDateTime(), EncodeDate(2019, 9, 3) + EncodeTime(6, 30, 0, 0));
+        EXPECT_EQ(table.FieldByName("DATA").AsBytes(), QByteArray("\0\1\2", 3));
+        table.Append();
+        table.Post();
+        EXPECT_EQ(table.FieldByName("ID").AsInteger(), 9);
+    };
+    check(R"(<?xml version="1.0" encoding="UTF-8" standalone="yes"?>)", "Жук");
+    check(R"(<?xml version="1.0" standalone="yes"?>)", "&#198;&#243;&#234;"); // bytes of code page 1251
+    EXPECT_FALSE(LoadError(body.left(400)).isEmpty());
+}
+
+TEST(CdsFile, FilesOfOtherProgramsLoadAndStayEqual)
+{
+    const QString folder = SamplesFolder() + "/../formats/cds/";
+    if (SamplesFolder().isEmpty() || !QDir(folder).exists())
+        GTEST_SKIP() << "no client dataset files";
+    const std::pair<const char *, const char *> files[] = {
+        {"autoinc.cds", ""},
+        {"change-log.cds",
+         "1,electro,228;2,mancreepman,322;3,strickenmaple05,1488;4,policeman duck,1337;5,martynov,666"},
+        {"cp1251-text.cds", "1,По возрастанию;2,Не сортировать;2,Не сортировать"},
+        {"floats.cds", "1,NTN;2,LFT;3,LTN"},
+        {"wide-text.cds", "0,folder;1,script;2,description"},
+    };
+    for (const auto &[name, rows] : files) {
+        TkivClientDataSet table;
+        table.LoadFromFile(folder + name);
+        EXPECT_EQ(Rows(table), rows) << name;
+        EXPECT_EQ(Saved(table), FileBytes(folder + name)) << name;
+    }
+}
+
+TEST(CdsFile, OpenFromFileFillsOwnColumnsByName)
+{
+    const QTemporaryDir folder;
+    const QString fileName = folder.filePath("words/table.cds");
+    TkivClientDataSet table("words");
+    table.SetFieldDefs({{"ID", ftInteger}, {"TEXT", ftString, 5}});
+    table.FileName = fileName;
+    TkivClientDataSet::OpenLexemDataSet(table); // no file yet
+    EXPECT_TRUE(table.IsEmpty());
+
+    TkivClientDataSet old;
+    old.SetFieldDefs({{"Text", ftWideString, 20}, {"GONE", ftInteger}});
+    old.CreateDataSet();
+    for (const char *text : {"первый", "второй"}) {
+        old.Append();
+        old.FieldByName("TEXT").SetValue(text);
+        old.Post();
+    }
+    old.SaveToFile(fileName);
+
+    int events = 0;
+    table.AfterScroll = table.AfterOpen = [&] { ++events; };
+    table.ReadOnly = true;
+    table.Close();
+    TkivClientDataSet::OpenLexemDataSet(table);
+    EXPECT_EQ(events, 0);
+    EXPECT_EQ(table.ChangeCount(), 0);
+    EXPECT_EQ(Rows(table), ",первы;,второ"); // cut to the new size
+}
