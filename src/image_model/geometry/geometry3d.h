@@ -42,6 +42,7 @@ struct ThxPlane3D {
     void GetVoxelsThicknessNormal(TVoxelCoordArray &voxels, float sliceThicknessMM, float pixSpacing) const;
 };
 
+// Row x Col
 ThxPoint3D GetPlaneNormal(const ThxPlane3D &plane);
 ThxPoint3D PlanePointTo3D(const ThxPlane3D &plane, TPointF point);
 TPointF Point3DToPlanePoint(const ThxPlane3D &plane, const ThxPoint3D &point);

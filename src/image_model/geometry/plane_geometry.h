@@ -17,6 +17,10 @@ struct TDirection2D {
     double Cos = 1, Sin = 0;
 };
 
+inline TPointF MakePointF(double x, double y)
+{
+    return {static_cast<float>(x), static_cast<float>(y)};
+}
 inline ThxLine2D MakeLine2D(TPointF p1, TPointF p2)
 {
     return {p1.X, p1.Y, p2.X, p2.Y};

@@ -30,7 +30,7 @@ void BiLinearWinToBuf32(const TPixelSource &source, const TDisplayMapping &mappi
                         const TPixelTarget &target, const TRect &destRect);
 
 // Draw a DICOM overlay plane white over the picture. The plane has one byte a
-// pixel, 0 or 255, in bottom-up rows without padding.
+// pixel, 0 or 128, in bottom-up rows without padding.
 void BiCubicOverlayToBuf24(const std::uint8_t *plane, int planeWidth, int planeHeight,
                            const TRectF &sourceRect, const TPixelTarget &target, const TRect &destRect,
                            TImageThreadCalculator &calculator = GlobalImageCalculator());
