@@ -134,12 +134,14 @@ double StrToFloatAnySep(QStringView text)
 
 QString DateToStr(TDateTime value)
 {
-    return ToQDateTime(value).date().toString(DateFormat());
+    const TDateTimeParts p = SplitDateTime(value);
+    return QDate(p.Year, p.Month, p.Day).toString(DateFormat());
 }
 
 QString TimeToStr(TDateTime value)
 {
-    return ToQDateTime(value).time().toString("HH:mm:ss");
+    const TDateTimeParts p = SplitDateTime(value);
+    return QTime(p.Hour, p.Minute, p.Second).toString("HH:mm:ss");
 }
 
 QString DateTimeToStr(TDateTime value)

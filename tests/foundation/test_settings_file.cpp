@@ -1,10 +1,14 @@
+#include "foundation/message_dialog.h"
 #include "foundation/settings_file.h"
 #include "platform/byte_stream.h"
 #include "platform/code_page.h"
 
+#include <QApplication>
 #include <QFile>
+#include <QLabel>
 #include <QLocale>
 #include <QTemporaryDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -155,4 +159,20 @@ TEST_F(SettingsFile, AFailedSaveRaisesAndLeavesTheOldFile)
     std::signal(SIGXFSZ, oldHandler);
 
     EXPECT_EQ(TIniFileKIV(FName).ReadString("S", "K", ""), "old");
+}
+
+TEST_F(SettingsFile, AFailureAtTheEndIsShownOnceWindowsAreServed)
+{
+    const QString name = FFolder.filePath("missing/viewer.ini");
+    TIniFileKIV(name).WriteInteger("S", "K", 1);
+    QString shown;
+    QTimer::singleShot(0, [&shown] {
+        auto *dialog = dynamic_cast<TMessageForm *>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        shown = dialog->Message->text();
+        dialog->reject();
+    });
+    QCoreApplication::processEvents();
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(shown.contains(name)) << shown.toStdString();
 }

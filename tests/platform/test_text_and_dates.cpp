@@ -1,6 +1,7 @@
 #include "platform/code_page.h"
 #include "platform/date_time.h"
 #include "platform/rounding.h"
+#include "platform/ticks.h"
 
 #include <gtest/gtest.h>
 
@@ -56,4 +57,14 @@ TEST(DateTime, CountsMilliseconds)
     for (const TDateTime value : {0.0, 0.25, -1.25, EncodeDate(2019, 9, 3) + EncodeTime(6, 30, 1, 999)})
         EXPECT_EQ(DateTimeFromMs(DateTimeToMs(value)), value);
     EXPECT_EQ(DateTimeToMs(-1.25), -86400000 + 21600000);
+}
+
+TEST(Ticks, AWaitStartsAnewWhenTheCounterDid)
+{
+    std::uint32_t start = TickCount();
+    EXPECT_TRUE(TicksElapsed(start, 0));
+    EXPECT_FALSE(TicksElapsed(start, 60000));
+    start = TickCount() + 60000; // noted before the counter fell back to 0
+    EXPECT_FALSE(TicksElapsed(start, 0));
+    EXPECT_LE(start, TickCount());
 }
