@@ -1,4 +1,6 @@
+#include "../tests/support/firebird_database.h"
 #include "database/client_dataset.h"
+#include "database/ib_utils.h"
 #include "platform/byte_stream.h"
 
 #include <benchmark/benchmark.h>
@@ -8,14 +10,14 @@ namespace {
 constexpr int kRows = 100000;
 
 // Like the list of an archive's studies, in no order.
-void Fill(TkivClientDataSet &table)
+void Fill(TkivClientDataSet &table, bool logChanges = false)
 {
     table.SetFieldDefs({{"ID", ftInteger},
                         {"NAME", ftWideString, 60},
                         {"BORN", ftDateTime},
                         {"KIND", ftInteger},
                         {"DOCTOR", ftString, 40}});
-    table.LogChanges = false;
+    table.LogChanges = logChanges;
     table.CreateDataSet();
     for (int i = 0; i < kRows; ++i) {
         const int shuffled = static_cast<int>(i * 7919LL % kRows);
@@ -97,8 +99,43 @@ void ReadAllRows(benchmark::State &state)
     }
 }
 
+struct TDatabaseTable {
+    TTestDatabase File{
+        "create table STUDIES (ID integer not null primary key, NAME varchar(60), BORN timestamp, "
+        "KIND integer, DOCTOR varchar(40));"};
+    TIBDatabase Database{File.FileName()};
+
+    TDatabaseTable()
+    {
+        Database.Connect();
+        TkivClientDataSet table;
+        Fill(table, true);
+        table.Database = &Database;
+        table.ApplyUpdatesKIV("STUDIES", "ID");
+    }
+};
+
+void ApplyToDatabase(benchmark::State &state)
+{
+    for (auto _ : state)
+        TDatabaseTable();
+}
+
+void OpenFromDatabase(benchmark::State &state)
+{
+    TDatabaseTable source;
+    for (auto _ : state) {
+        TkivClientDataSet table;
+        table.Database = &source.Database;
+        table.Open("select * from STUDIES");
+        benchmark::DoNotOptimize(table.RecordCount());
+    }
+}
+
 BENCHMARK(AppendRows)->Unit(benchmark::kMillisecond);
 BENCHMARK(LoadFile)->Unit(benchmark::kMillisecond);
+BENCHMARK(OpenFromDatabase)->Unit(benchmark::kMillisecond);
+BENCHMARK(ApplyToDatabase)->Unit(benchmark::kMillisecond)->Iterations(1);
 BENCHMARK(SaveFile)->Unit(benchmark::kMillisecond);
 BENCHMARK(SortByTwoFields)->Unit(benchmark::kMillisecond);
 BENCHMARK(FindByKey)->Unit(benchmark::kMicrosecond);

@@ -4,6 +4,12 @@
 
 #include <clocale>
 
+// Firebird's client library keeps its character set converters until the end.
+extern "C" const char *__lsan_default_suppressions()
+{
+    return "leak:libfbclient\n";
+}
+
 int main(int argc, char **argv)
 {
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))

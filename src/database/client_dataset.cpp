@@ -230,7 +230,7 @@ void TkivClientDataSet::SetFieldValue(TField &field, const QVariant &value)
 {
     const auto index = static_cast<std::size_t>(field.Index());
     if (field.Def().Kind == fkCalculated && FCalculating) {
-        FCalculated[index] = ToFieldValue(field.Def(), value);
+        FCalculated[index] = ToStored(field.Def(), value);
         return;
     }
     if (!Editing())
@@ -238,11 +238,18 @@ void TkivClientDataSet::SetFieldValue(TField &field, const QVariant &value)
     if (field.ReadOnly || field.Def().Kind == fkCalculated)
         RaiseDatabaseError("Поле \"%1\" нельзя изменить.", field.Name());
     TRecordValues &values = FState == dsEdit ? FEditValues : FNewRecord->Values;
-    values[index] = ToFieldValue(field.Def(), value);
+    values[index] = ToStored(field.Def(), value);
     FModified = true;
     Notify(TDataSetChange::Record);
     if (field.OnChange)
         field.OnChange();
+}
+
+QVariant TkivClientDataSet::ToStored(const TFieldDef &def, const QVariant &value) const
+{
+    const QVariant stored = ToFieldValue(def, value);
+    const bool isTrimmed = !DisableStringTrim && IsTextField(def.Type) && stored.isValid();
+    return isTrimmed ? WithoutTrailingBlanks(stored.toString()) : stored;
 }
 
 void TkivClientDataSet::CheckActive() const

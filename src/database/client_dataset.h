@@ -3,13 +3,17 @@
 #include "database/field.h"
 
 #include <QStringList>
+#include <QVariantMap>
 
 #include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
+class ILinkRemoteDB;
 class TByteStream;
+class TIBDatabase;
+class TIBTransaction;
 struct TDataPacketProperty;
 
 using TRecordValues = std::vector<QVariant>;
@@ -34,7 +38,7 @@ enum class TDataSetChange : std::uint8_t {
 class IDataSetObserver {
 public:
     virtual ~IDataSetObserver() = default;
-    virtual void DataSetChanged(TDataSetChange change) = 0;
+    virtual void DataSetChanged(TDataSetChange change) = 0; // must not throw
 };
 
 // A table in memory with a current row. Rows are read through the fields:
@@ -77,6 +81,24 @@ public:
     // OpenFromFile, or an empty table while there is no file. Does nothing when open.
     static void OpenLexemDataSet(TkivClientDataSet &dataSet);
     QString FileName;
+
+    // Fills the dataset from a select (parameters by name), in place of its rows or
+    // behind them. A transaction that is not active runs for this call only; without
+    // one the dataset starts its own. Errors of the database raise.
+    void Open(const QString &sqlSelect, const QVariantMap &params = {}, TIBTransaction *transaction = nullptr,
+              bool appendData = false);
+    // Writes the changes to a table, all or none, and forgets them. Rows are found by
+    // their old keys (names separated by ";"); one that is gone raises. Hidden fields
+    // are never written. An active transaction is left to its owner, also after a
+    // failure.
+    void ApplyUpdatesKIV(const QString &tableName, const QString &keyFieldNames,
+                         TIBTransaction *transaction = nullptr);
+    void ApplyUpdatesKIV(const QString &tableName, const QString &keyFieldNames,
+                         const QString &hiddenFieldNames, TIBTransaction *transaction);
+    TIBDatabase *Database = nullptr;
+    std::shared_ptr<ILinkRemoteDB> LinkRemoteDB; // when set, it takes the place of the database
+    // The program's message dialog, for a link that cannot read; without it that raises.
+    static std::function<void(const QString &)> ShowError;
 
     // The cursor. Next at the last row and Prior at the first only set Eof or Bof.
     void First();
@@ -124,6 +146,7 @@ public:
     void Delete();          // a new row is cancelled instead
     void CheckBrowseMode(); // posts what was changed
     bool ReadOnly = false;
+    bool DisableStringTrim = false; // texts then keep the blanks at their end
 
     // Changes since the last load, merge or apply.
     bool LogChanges = true;
@@ -189,11 +212,18 @@ private:
     void CheckActive() const;
     void CheckWritable() const;
     void OpenWith(std::vector<TRecordPtr> records);
-    // Own columns are filled by name: the source column of each, -1 for none. Raises
-    // when a data column has none and the source should be complete.
+    // The source column for each of the dataset's, by name; -1 for none. Raises when a
+    // data column has none and the source should be complete.
     std::vector<int> ColumnsOf(const std::vector<TFieldDef> &source, bool complete) const;
     void TakeFields(const std::vector<TFieldDef> &source); // unless there are own columns
+    // Without columns the values are in the dataset's form already.
     TRecordValues ToColumns(TRecordValues values, const std::vector<int> &columns) const;
+    QVariant ToStored(const TFieldDef &def, const QVariant &value) const;
+
+    void OpenFromLink(const QString &sqlSelect, const QVariantMap &params);
+    void FetchRows(TIBTransaction &transaction, const QString &sqlSelect, const QVariantMap &params);
+    void WriteChanges(TIBTransaction &transaction, const QString &tableName, const QString &keyFieldNames,
+                      const QString &hiddenFieldNames);
     void ClearRecords();
     TRecordPtr NewRecord(TRecordValues values);
     bool Editing() const { return FState == dsEdit || FState == dsInsert; }

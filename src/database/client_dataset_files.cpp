@@ -61,7 +61,7 @@ void TkivClientDataSet::LoadFromStream(TByteStream &stream)
 {
     TDataPacket packet = ReadDataPacket(stream);
     const std::vector<TStoredRow> rows = StoredRows(packet);
-    const std::vector<int> columns = ColumnsOf(packet.Fields, true);
+    const std::vector<int> columns = FHasOwnFields ? ColumnsOf(packet.Fields, true) : std::vector<int>();
     std::vector<TRecordPtr> records;
     std::vector<std::pair<std::uint32_t, TRecord *>> changes;
     for (const TStoredRow &row : rows) {
@@ -148,8 +148,6 @@ void TkivClientDataSet::SaveToStream(TByteStream &stream)
 std::vector<int> TkivClientDataSet::ColumnsOf(const std::vector<TFieldDef> &source, bool complete) const
 {
     std::vector<int> columns;
-    if (!FHasOwnFields)
-        return columns;
     for (const auto &field : FFields) {
         const auto it = std::find_if(source.begin(), source.end(), [&](const TFieldDef &def) {
             return def.Name.compare(field->Name(), Qt::CaseInsensitive) == 0;
@@ -172,7 +170,7 @@ void TkivClientDataSet::TakeFields(const std::vector<TFieldDef> &source)
 
 TRecordValues TkivClientDataSet::ToColumns(TRecordValues values, const std::vector<int> &columns) const
 {
-    if (!FHasOwnFields)
+    if (columns.empty())
         return values;
     TRecordValues result(FFields.size());
     for (std::size_t i = 0; i < columns.size(); ++i) {

@@ -78,7 +78,7 @@ QVariantList TkivClientDataSet::ToKey(const QVariantList &values) const
         RaiseDatabaseError("Ключ не соответствует порядку таблицы \"%1\".", FName);
     QVariantList key;
     for (qsizetype i = 0; i < values.size(); ++i)
-        key.append(ToFieldValue(Fields(FOrderFields[static_cast<std::size_t>(i)].Index).Def(), values[i]));
+        key.append(ToStored(Fields(FOrderFields[static_cast<std::size_t>(i)].Index).Def(), values[i]));
     return key;
 }
 
@@ -206,7 +206,7 @@ bool TkivClientDataSet::Locate(const QString &fieldNames, const QVariantList &va
         RaiseDatabaseError("Ключ не соответствует полям \"%1\".", fieldNames);
     QVariantList wanted;
     for (qsizetype i = 0; i < values.size(); ++i)
-        wanted.append(ToFieldValue(Fields(fields[static_cast<std::size_t>(i)].Index).Def(), values[i]));
+        wanted.append(ToStored(Fields(fields[static_cast<std::size_t>(i)].Index).Def(), values[i]));
     const auto matches = [&](const TRecord *record) {
         for (std::size_t i = 0; i < fields.size(); ++i) {
             const QVariant &value = record->Values[static_cast<std::size_t>(fields[i].Index)];

@@ -253,6 +253,14 @@ bool IsBlobField(TFieldType type)
     return FormOf(type) == TForm::Bytes;
 }
 
+QString WithoutTrailingBlanks(const QString &text)
+{
+    qsizetype length = text.size();
+    while (length > 0 && text[length - 1] == ' ')
+        --length;
+    return text.left(length);
+}
+
 QByteArray ToAnsiBytes(QStringView text)
 {
     // In pieces, so that a long text exists only once in its new form.

@@ -73,6 +73,7 @@ QVariant ToFieldValue(const TFieldDef &def, const QVariant &value);
 QString FieldValueText(const TFieldDef &def, const QVariant &value);
 std::int64_t FieldValueInteger(const TFieldDef &def, const QVariant &value);
 double FieldValueFloat(const TFieldDef &def, const QVariant &value);
+QString WithoutTrailingBlanks(const QString &text);
 QByteArray ToAnsiBytes(QStringView text); // in code page 1251
 
 // Null comes first, texts compare by their character numbers. Both values must be

@@ -1,5 +1,6 @@
 #include "foundation/application.h"
 
+#include "database/client_dataset.h"
 #include "foundation/message_dialog.h"
 #include "platform/exception_text.h"
 #include "platform/thread_base.h"
@@ -49,6 +50,7 @@ TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformCh
 {
     std::setlocale(LC_NUMERIC, "C");                                        // Qt has just set the user's
     connect(this, &QCoreApplication::aboutToQuit, &TThreadBase::FinishAll); // while their windows exist
+    TkivClientDataSet::ShowError = [](const QString &text) { ShowMessageDlg(text, mtError, {mbOK}); };
 }
 
 TApplication::~TApplication()

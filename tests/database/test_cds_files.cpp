@@ -1,5 +1,6 @@
 #include "database/client_dataset.h"
 #include "platform/byte_stream.h"
+#include "support/memory.h"
 #include "support/samples.h"
 
 #include <QTemporaryDir>
@@ -173,4 +174,25 @@ TEST(CdsFile, OpenFromFileFillsOwnColumnsByName)
     EXPECT_EQ(events, 0);
     EXPECT_EQ(table.ChangeCount(), 0);
     EXPECT_EQ(Rows(table), ",первы;,второ"); // cut to the new size
+}
+
+TEST(CdsFile, LongTextIsHeldOnce)
+{
+    constexpr std::int64_t kSize = 32 << 20, kOther = 16 << 20;
+    const QTemporaryDir folder;
+    TkivClientDataSet table;
+    table.AddField({"TEXT", ftMemo});
+    table.CreateDataSet();
+    table.Append();
+    table.FieldByName("TEXT").SetValue(QByteArray(kSize, 'x'));
+    table.Post();
+    if (!ResetPeakMemory())
+        GTEST_SKIP() << "the system does not measure it";
+    const std::int64_t before = PeakMemory();
+    table.SaveToFile(folder.filePath("t.cds"));
+    EXPECT_LT(PeakMemory() - before, kOther);
+    TkivClientDataSet loaded;
+    loaded.LoadFromFile(folder.filePath("t.cds"));
+    EXPECT_EQ(loaded.FieldByName("TEXT").AsBytes().size(), kSize);
+    EXPECT_LT(PeakMemory() - before, kSize + kOther);
 }

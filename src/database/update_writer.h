@@ -1,0 +1,34 @@
+#pragma once
+
+#include "database/field.h"
+#include "database/ib_sql.h"
+
+#include <map>
+#include <memory>
+
+using TRecordValues = std::vector<QVariant>;
+
+// Writes changed rows to a database table with generated statements. Rows are found
+// by their key fields alone, and each must be there exactly once.
+class TUpdateWriter {
+public:
+    TUpdateWriter(TIBTransaction &transaction, std::vector<TFieldDef> fields, const QString &tableName,
+                  const QString &keyFieldNames, const QString &hiddenFieldNames);
+
+    void Insert(const TRecordValues &values);
+    void Update(const TRecordValues &original, const TRecordValues &values); // the fields that differ
+    void Delete(const TRecordValues &original);
+
+private:
+    std::vector<std::size_t> FieldsNamed(const QString &names) const;
+    bool IsWritten(std::size_t field) const;
+    QString KeyCondition(const TRecordValues &original, QVariantList &params) const;
+    void ChangeOneRow(const QString &sql, const QVariantList &params);
+    TIBSQL &Execute(const QString &sql, const QVariantList &params);
+
+    TIBTransaction &FTransaction;
+    const std::vector<TFieldDef> FFields;
+    const QString FTableName;
+    const std::vector<std::size_t> FKeys, FHidden;
+    std::map<QString, std::unique_ptr<TIBSQL>> FStatements; // rows changed alike share one
+};

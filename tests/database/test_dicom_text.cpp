@@ -1,0 +1,32 @@
+#include "database/dicom_text.h"
+#include "platform/code_page.h"
+
+#include <gtest/gtest.h>
+
+TEST(DicomText, CharacterSetSelectsTheCodePage)
+{
+    const std::pair<const char *, int> cases[] = {
+        {"ISO_IR 192", 65001},      {"ISO_IR 144", 28595},
+        {"ISO 2022 IR 144", 28595}, {"ISO_IR 144\\ISO_IR 192", 65001},
+        {"ISO_IR 100", 0},          {"", 0}};
+    for (const auto &[set, codePage] : cases)
+        EXPECT_EQ(GetDicomCharsetCodePage(set), codePage) << set;
+}
+
+TEST(DicomText, ConvertsBothWays)
+{
+    const std::string name = ToAnsi(u"Ёлкин № 5");
+    EXPECT_EQ(EncodeDicomString(name, "ISO_IR 192"), "Ёлкин № 5");
+    EXPECT_EQ(EncodeDicomString(name, "ISO_IR 144"), "\xA1\xDB\xDA\xD8\xDD \xF0 5");
+    for (const char *set : {"ISO_IR 192", "ISO_IR 144", "ISO_IR 100"})
+        EXPECT_EQ(DecodeDicomString(EncodeDicomString(name, set), set), name) << set;
+    EXPECT_EQ(DecodeDicomString("Bj\xC3\xB6rn", "ISO_IR 192"), "Bj?rn");
+    EXPECT_EQ(EncodeDicomString("\x93", "ISO_IR 144"), "?");
+}
+
+TEST(DicomText, PersonNameIsForPeople)
+{
+    EXPECT_EQ(DecodeDicomPersonName("=Иванов^Иван=", "ISO_IR 192"), ToAnsi(u"Иванов Иван"));
+    EXPECT_EQ(DecodeDicomPersonName("=", "ISO_IR 192"), "");
+    EXPECT_EQ(DecodeDicomPersonName("=Ivanov^Ivan=", ""), "=Ivanov Ivan=");
+}
