@@ -27,9 +27,16 @@ enum TPhotometricInterpretation : std::uint8_t {
 enum TDicomImageDataType : std::uint8_t {
     ditImage, ditOther, ditStructuredReport, ditSegmentationData, ditPDFData, ditStructuredReportWithImage
 };
+enum TMPRtype : std::uint8_t { mprAxial, mprCoronar, mprSagital };
+enum TMGImageType : std::uint8_t { mgNone, mgRCC, mgLCC, mgRMLO, mgLMLO };
+enum TImageProcessProc : std::uint8_t {
+    ipRotate90Right, ipMirrorX, ipFragment, ipFilter, ipRotate90Left, ipMirrorY
+};
+enum TDicomQRSendMode : std::uint8_t { smCMove, smCGet };
+enum TFormatExportDicomFiles : std::uint8_t { dffExplicit, dffImplicit, dffPacked };
 enum TErrorAction : std::uint8_t { eaRetry, eaIgnore, eaAbort };
 enum TliErrorCode : std::uint8_t { liecOther, liecProtocolNotFound, liecErrorLoadLocalDB };
-using TDiagnostProtocolType = int; // the host's code of a study's kind
+using TDiagnostProtocolType = int; // the host's code of a study's kind, 0 to 12
 
 // A palette entry as it lies in a 32-bit pixel.
 struct TRGBQuad {
@@ -176,6 +183,37 @@ struct TStudyLoadDBData {
     TLoadImageProtocolData StudyData;
 };
 using TLoadDBStudyList = std::vector<TStudyLoadDBData>;
+
+struct TImageLoadListStudyData {
+    int NumberKartImg = 0, NumberIsslImg = 0;
+    TDateTime StudyDateTime = 0;
+    QString Vrath, ArhNumber, PatientName;
+    TDateTime PatientDateOfBirth = 0;
+    QChar PatientSex;
+    QString PatientHomeAddress;
+};
+
+struct TImageSaveDBParams {
+    int SeriesNumber = 0, ImageNumber = 0;
+    bool IsKino = false;
+    TDateTime DateTime = 0;
+    QString Marker;
+};
+
+// A change made to the pixels since the image was read.
+struct TImageProcessItem {
+    TImageProcessProc Proc = ipRotate90Right;
+    TRect Fragment;   // ipFragment
+    int FilterID = 0; // ipFilter
+};
+using TImageProcessProcedures = std::vector<TImageProcessItem>;
+
+// A named window that the user can choose.
+struct TWindowWCData {
+    QString WindowCaption;
+    int WWidth = 0, WCenter = 0, WWidth2 = 0, WCenter2 = 0;
+};
+using TWindowWCDataList = std::vector<TWindowWCData>;
 
 // The protocols whose images one window shows.
 struct TImagesProtocolID {

@@ -2,19 +2,28 @@
 
 #include "image_model/geometry/pixel_buffer.h"
 #include "image_model/image/image_types.h"
+#include "image_model/image/pixel_store.h"
+
+#include <QStringList>
 
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <span>
+#include <shared_mutex>
 
+class QImage;
 class QPainter;
+class TDicomAttributes;
 class TDicomDataset;
+class TDicomImage;
+class TFileStream;
 class ThxDicomOverlay;
 class ThxMeasuringToolList;
+class TIsobr;
+class TIsobrItemList;
 class TProtocolItem;
 class TSeriesItem;
-class TIsobr;
+struct TDisplayMapping;
 
 // Images, studies and series are shared by counted reference.
 using IIsobr = std::shared_ptr<TIsobr>;
@@ -24,7 +33,8 @@ using ISeriesItem = std::shared_ptr<TSeriesItem>;
 // One image in memory: pixels, display state, DICOM header, measurements, and
 // its place in a study and series. A second count, the image references, decides
 // whether the pixels are in memory: at 0 they are dropped, and read back from the
-// study's store when somebody needs them again.
+// study's store when somebody needs them again. A cine image holds one frame; the
+// others wait in its cine file.
 class TIsobr : public std::enable_shared_from_this<TIsobr> {
 public:
     TIsobr();
@@ -32,22 +42,31 @@ public:
     TIsobr(const TIsobr &) = delete;
     TIsobr &operator=(const TIsobr &) = delete;
 
-    // Pixels: rows bottom-up, padded to 4 bytes; 8-bit grey, 16-bit grey, 24- and 32-bit B, G, R.
+    // Pixels: rows bottom-up, padded to 4 bytes; 8-bit grey, 16-bit grey, 24- and 32-bit
+    // B, G, R, and 1- and 4-bit pictures with colours of their own. The new pixels are not
+    // cleared. False, and nothing happens, for sizes and depths that cannot be.
     bool CreateIsobrBuffer(int width, int height, int bitCount, bool grey16 = true);
+    void ResizeBuffer(int width, int height); // keeps the colours, not the pixels
     virtual void FreeIsobr();
-    bool Empty() const;
-    int Width() const;
-    int Height() const;
-    int WidthByte() const;
-    int BitCount() const;
-    std::int64_t SizeIsobr() const;
+    bool Empty() const { return FDIB.BitCount == 0; }
+    int Width() const { return FDIB.Width; }
+    int Height() const { return FDIB.Height; }
+    int WidthByte() const { return static_cast<int>(ScanLineBytes(FDIB.Width, FDIB.BitCount)); }
+    int BitCount() const { return FDIB.BitCount; }
+    bool IsGrey16() const { return FDIB.BitCount == 16 && FDIB.Grey16; }
+    std::int64_t SizeIsobr() const { return std::int64_t{WidthByte()} * FDIB.Height; }
     bool HasPalette() const;
-    std::uint8_t *BitsPtr();  // null while the pixels are not in memory
-    std::uint8_t *GetLines(int x, int y); // y from the top; null outside
-    int GetPixels(int x, int y);          // modality value, or 0xRRGGBB
+    std::uint8_t *BitsPtr() { return FDIB.Bits.Data(); } // null while the pixels are not in memory
+    std::uint8_t *GetLines(int x, int y);                // y from the top; null outside
+    int GetPixels(int x, int y);                         // modality value, or 0xRRGGBB
     void SetPixels(int x, int y, int value);
+    void SubstractImage(const IIsobr &mask, int shiftX, int shiftY); // rows count from the bottom
+
+    // Both return the new count. Below 1 there are no pixels.
     int AddImgRef();
     int ReleaseImgRef();
+    // From here the pixels are read back.
+    void SetPixelPlace(TPixelPlace place);
     void SavePixelsToTempStream();
     void Lock() const { FLock.lock(); }
     void UnLock() const { FLock.unlock(); }
@@ -58,59 +77,88 @@ public:
     ISeriesItem Series() const;
     void SetSeries(const ISeriesItem &value);
     int SeriesID() const; // -1 without a series
-    TIsobrDataID &DataID();
-    const TIsobrDBID &IsobrDBID() const;
+    TIsobrDataID &DataID() { return FIsobrDataID; }
+    void SetMarker(const QString &value);
+    int NumberIsobrFullOLD() const; // series and image packed into one number, as older records have it
+    void SetNumberIsobrFullOLD(int value);
+    const TIsobrDBID &IsobrDBID() const { return FIsobrDBID; }
     void SetIsobrDBID(const TIsobrDBID &value);
-    const TDicomHeaderData &DicomHeaderData() const;
-    QString SOPInstanceUID() const;
-    QString SeriesUID() const;
-    QString StudyUIDDicom() const;
-    TDicomImageDataType DicomImageDataType() const;
-    TDicomDataset *DicomDataset() const;
-    bool CT_MRI_Modality() const;
-    bool MRI_Modality() const;
-    bool TomoSyntesis() const;
-    void SetTomoSyntesis(bool value);
-    double SliceLocationCalc() const;
-    bool Modified() const;
-    void SetModified(bool value);
-    bool IsSavedBD() const;
-    void SetIsSavedBD(bool value);
-    bool IsSavedLocalDBOnly() const;
-    void SetIsSavedLocalDBOnly(bool value);
     IIsobr RefImage() const;
-    void SetRefImage(const IIsobr &value);
+    void SetRefImage(const IIsobr &value); // its pixels stay in memory meanwhile
+    bool Modified() const { return FModified; }
+    void SetModified(bool value) { FModified = value; }
+    bool IsSavedBD() const { return FIsSavedBD; }
+    void SetIsSavedBD(bool value) { FIsSavedBD = value; }
+    bool IsSavedLocalDBOnly() const { return FIsSavedLocalDBOnly; }
+    void SetIsSavedLocalDBOnly(bool value) { FIsSavedLocalDBOnly = value; }
+    bool TomoSyntesis() const { return FTomoSyntesis; }
+    void SetTomoSyntesis(bool value) { FTomoSyntesis = value; }
 
-    // Millimetres per pixel; 1 = not calibrated
-    double ScaleX() const;
-    double ScaleY() const;
-    void SetScaleX(double value);
-    void SetScaleY(double value);
+    // Millimetres per pixel; 1 = not calibrated. Setting 0 resets both.
+    double ScaleX() const { return FScaleX; }
+    double ScaleY() const { return FScaleY; }
+    void SetScaleX(double value) { ChangeScale(FScaleX, value); }
+    void SetScaleY(double value) { ChangeScale(FScaleY, value); }
 
     // Window (modality values), palette, look-up table
-    TIsobrData &IsobrData();
-    int WindowCenter() const;
-    void SetWindowCenter(int value);
-    int WindowWidth() const;
-    void SetWindowWidth(int value);
-    int PlotnMax() const;
-    int PlotnMin() const;
-    int RescaleIntercept() const;
-    TPaletteType TipPalette() const;
-    void SetTipPalette(TPaletteType value);
+    TIsobrData &IsobrData() { return FIsobrData; }
+    void SetIsobrData(const TIsobrData &value);
+    int WindowCenter() const { return FIsobrData.WCenter; }
+    void SetWindowCenter(int value) { Change(FIsobrData.WCenter, value); }
+    int WindowWidth() const { return FIsobrData.WWidth; }
+    void SetWindowWidth(int value); // at least 2
+    int WindowCenter2() const { return FIsobrData.WCenter2 + FIsobrData.RescaleIntercept; }
+    void SetWindowCenter2(int value) { Change(FIsobrData.WCenter2, value - FIsobrData.RescaleIntercept); }
+    int WindowWidth2() const { return FIsobrData.WWidth2; }
+    void SetWindowWidth2(int value);
+    int PlotnMax() const { return FIsobrData.Pmax; }
+    void SetPlotnMax(int value) { Change(FIsobrData.Pmax, value); }
+    int PlotnMin() const { return FIsobrData.Pmin; }
+    void SetPlotnMin(int value) { Change(FIsobrData.Pmin, value); }
+    int RescaleIntercept() const { return FIsobrData.RescaleIntercept; }
+    void SetRescaleIntercept(int value) { Change(FIsobrData.RescaleIntercept, value); }
+    int Jark() const { return FIsobrData.Jark; }
+    void SetJark(std::int8_t value) { Change(FIsobrData.Jark, value); }
+    int Kontr() const { return FIsobrData.Kontr; }
+    void SetKontr(std::int8_t value) { Change(FIsobrData.Kontr, value); }
+    int UrovenjThern() const { return FIsobrData.UrovenjThern; }
+    void SetUrovenjThern(std::uint8_t value) { Change(FIsobrData.UrovenjThern, value); }
+    TPaletteType TipPalette() const { return FIsobrData.TipPalette; }
+    void SetTipPalette(TPaletteType value) { Change(FIsobrData.TipPalette, value); }
+    int GammaCorr() const { return FIsobrData.GammaCorr; }
+    void SetGammaCorr(std::int8_t value) { Change(FIsobrData.GammaCorr, value); }
+    // The window that spans stored values, such as a region's smallest and largest.
+    void SetWindowOfRange(int minValue, int maxValue);
+
+    // The colour table kept with the pixels. Pictures are drawn with GetPaletteOfType.
     void SetNewPalette(const TPaletteData &data);
+    void ChangePaletteIsobr(const TRGBPalette &palette, const TPaletteData &data);
+    TRGBPalette GetPaletteIsobr(TPaletteData &data) const; // empty without a palette
+    void SetPaletteIsobr(const TPaletteData &data);
     void SetPaletteCustom(TRGBPalette palette);
+    TRGBPalette GetPaletteOfType(TPaletteType type) const;
+    const TLUTData &Lut() const { return FLut; }
+    void SetLut(TLUTData lut);
     void SetGammaCorrData(int mode, int &windowWidth, int &windowCenter);
 
     // Cine
-    bool IsKino() const;
-    int KinoFrameCount() const;
-    int KinoCurrentFrame() const;
-    double KinoFrameRate() const;
-    int KinoNumberMinFrame() const;
+    bool IsKino() const { return FIsKino; }
+    void SetIsKino(bool value) { FIsKino = value; }
+    int KinoFrameCount() const { return FKinoFrameCount; }
+    int KinoCurrentFrame() const { return FKinoCurrentFrame; }
+    void SetKinoCurrentFrame(int value) { FKinoCurrentFrame = value; }
+    double KinoFrameRate() const { return FKinoFrameRate; } // frames a second
+    void SetKinoFrameRate(double value) { FKinoFrameRate = value; }
+    int KinoNumberMinFrame() const { return FNumberMinFrame; }
+    bool SummaKadrKino() const { return FSummaKadrKino; }
+    void SetSummaKadrKino(bool value) { FSummaKadrKino = value; }
+    bool KinoLoaded() const { return FKinoLoaded; }
+    QString KinoFileName() const;
     void MoveImageFrameFromKino(int frame);
+    void CreateImageKinoFromImageList(const TIsobrItemList &images); // of the first one's size
+    void MoveKinoFile(const QString &fileName);
 
-    // Drawing; safe from several threads at once
+    // Drawing; safe from several threads at once. Without pixels the target stays as it is.
     void DrawIsobrToBuf8(const TPixelTarget &target, const TImagingParams &params);
     void DrawIsobrToBuf24(const TPixelTarget &target, const TImagingParams &params,
                           const TOverlayViewParams *overlay = nullptr);
@@ -120,16 +168,125 @@ public:
     void StretchDrawZoom(QPainter &painter, const TRectF &source, const TRectF &dest);
     void StretchDrawZoom(QPainter &painter, const TImagingParams &params,
                          const TOverlayViewParams *overlay = nullptr);
-    bool HasOverlay() const;
+    // In its own colours; nothing for 16 bits, which have none.
+    void DrawIsobr(QPainter &painter, int x, int y);
+    bool HasOverlay() const { return FDicomOverlay != nullptr; }
     TRect GetOverlayRect() const;
     ThxMeasuringToolList &MeasuringToolList();
 
-    // DICOM
-    void LoadFromFileDicom(const QString &fileName);
-    void LoadFromStreamDicom(std::unique_ptr<TByteStream> stream);
+    // DICOM. A damaged file raises and leaves the image empty; one without a picture is no
+    // error. Of cine files onlyFirstFrame makes a still image.
+    void LoadFromFileDicom(const QString &fileName, bool onlyFirstFrame = false);
+    void LoadFromStreamDicom(TByteStream &stream, bool onlyFirstFrame = false);
+    void LoadFromBufferDicom(TByteSpan data, bool onlyFirstFrame = false);
+    void LoadDicomImage(TDicomDataset &dataset,
+                        bool onlyFirstFrame = false); // whose frames go back to their stream
+    TDicomImageDataType DicomImageDataType() const { return FDicomImageDataType; }
+    TDicomDataset *DicomDataset() const { return FDicomDataSet.get(); } // without pixels; may be null
+    void CopyDicomDatasetWithoutPixels(const TDicomDataset &source);
+    // Takes the header fields, window, look-up table, scales and overlay plane from the data
+    // set. Who fills a copy of an image puts the copied ones back afterwards.
+    void FillHeaderDataFromDicom();
+    void ApplyVoiLutFromDicom(int &windowWidth, int &windowCenter);
+    const TDicomHeaderData &DicomHeaderData() const { return FDicomHeaderData; }
+    void SetPixelRepresentation(bool isUnsigned);
+    int BitsStored() const; // 0 when unknown
+    QString SOPClassUID() const;
+    QString SOPInstanceUID() const;
+    QString SeriesUID() const;
+    QString StudyUIDDicom() const;
+    bool CT_MRI_Modality() const;
+    bool MRI_Modality() const;
+    bool CT_Modality() const;
+    double SliceLocationCalc() const;
+    bool GetDICOMNumberSeriiImageDateTime(int &numberSerii, int &numberImage, TDateTime &dateTime) const;
+    void UpdateDicomSeriesNumbers(); // from DataID into the header
+    void CorrectNumberSeriiIsobr() { UpdateDicomSeriesNumbers(); }
     bool FillProtocolDataFromDicom(TImagesProtocolData2 &data) const;
     void ListAttributes(QStringList &lines) const;
 
 private:
+    struct TDIB {
+        int Width = 0, Height = 0, BitCount = 0;
+        bool Grey16 = false; // 16 bits are one grey value, not a colour
+        TRGBPalette Colors;
+        TByteBuffer Bits; // empty while the pixels are not in memory
+    };
+
+    template <class T>
+    void Change(T &field, T value)
+    {
+        const std::scoped_lock lock(FLock);
+        if (field == value)
+            return;
+        field = value;
+        FModified = true;
+    }
+    void ChangeScale(double &scale, double value);
+    void WriteColorTable(const TRGBPalette &palette);
+    void StorePalette(const TRGBPalette &palette, const TPaletteData &data);
+
+    void ReplaceBits(TByteBuffer bits);
+    void ReloadPixels();
+    void DropPixels();
+    void ReadKinoFrame(int frame);
+    void CreateKinoFile();
+    void FreeKinoFile();
+
+    class TDrawing;
+    ThxImagePixelFormat PixelFormat() const;
+    TDisplayMapping DisplayMapping(const TImagingParams &params) const;
+    QImage PlainPicture();
+
+    void ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame);
+    void ReadDicomFrames(TDicomImage &frames, bool onlyFirstFrame);
+    void ReadDicomWindow(const TDicomAttributes &source);
+    void CreateDicomBuffer(int width, int height, int bitCount);
+
+    // FLock guards the fields. Whoever draws holds FBitsLock shared, without FLock; whoever
+    // replaces the pixels or the overlay plane holds it alone, after FLock.
     mutable std::recursive_mutex FLock;
+    std::shared_mutex FBitsLock;
+
+    TDIB FDIB;
+    int FRefCountChache = 0;
+    TPixelPlace FCurrPixels, FTempPixels;
+    std::int64_t FTempSlotSize = 0;
+    std::unique_ptr<ThxDicomOverlay> FDicomOverlay;
+
+    IProtocolItem FProtocolData;
+    ISeriesItem FSeriesData;
+    IIsobr FRefImage;
+    TIsobrDataID FIsobrDataID;
+    TIsobrDBID FIsobrDBID;
+    std::atomic<bool> FModified = false, FIsSavedBD = false, FIsSavedLocalDBOnly = false,
+                      FTomoSyntesis = false;
+    double FScaleX = 1, FScaleY = 1;
+
+    TIsobrData FIsobrData;
+    TLUTData FLut;
+    bool FLUTTableChanged = false;
+    TRGBPalette FPaletteCustom;
+
+    std::atomic<bool> FIsKino = false, FSummaKadrKino = false, FKinoLoaded = false;
+    QString FKinoFileName;
+    std::unique_ptr<TFileStream> FKinoArhiveStream; // frames one after another, as they lie in memory
+    int FKinoCurrentFrame = 0, FNumberMinFrame = 0, FKinoFrameCount = 0;
+    double FKinoFrameRate = 0;
+
+    TDicomImageDataType FDicomImageDataType = ditImage;
+    std::unique_ptr<TDicomDataset> FDicomDataSet;
+    TDicomHeaderData FDicomHeaderData;
+};
+
+// Keeps the pixels of an image in memory.
+class TImgRef {
+public:
+    explicit TImgRef(TIsobr &image) : FImage(image) { image.AddImgRef(); }
+    ~TImgRef() { FImage.ReleaseImgRef(); }
+    TImgRef(const TImgRef &) = delete;
+    TImgRef &operator=(const TImgRef &) = delete;
+
+private:
+    TIsobr &FImage;
 };

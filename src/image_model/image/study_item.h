@@ -18,6 +18,7 @@ public:
     int SerialNumber() const { return FSerialNumber; }
     QString GetProtocolIDStr() const; // "type.card.study"
     TldbProtocolImages &LocalDB() { return *FLocalDBProtocol; }
+    std::shared_ptr<TPixelStore> PixelsTempStore(); // where changed pixels of its images go
 
 private:
     TImagesProtocolData2 FProtocolData;

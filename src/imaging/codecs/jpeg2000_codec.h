@@ -6,7 +6,7 @@
 #include <vector>
 
 struct TJpeg2000Samples {
-    TByteBuffer Data;       // colour-by-pixel; 1 byte a sample up to 8 bits and for colour, else 2
+    TByteBuffer Data; // colour-by-pixel; 1 byte a sample up to 8 bits and for colour, else 2
     int Width = 0, Height = 0;
     int SamplesPerPixel = 1;
     int BytesPerSample = 1;

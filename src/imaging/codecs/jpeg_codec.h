@@ -29,15 +29,18 @@ struct TJpegImage {
 };
 
 // Samples come colour-by-pixel, rows packed: 1 byte each from the 8-bit build,
-// 2 bytes from the others. Every build raises for damaged data or a stream that
-// does not fit the image; none shows a dialog or ends the process.
+// 2 bytes without sign extension from the others. Every build raises for damaged data
+// or a stream that does not fit the image; none shows a dialog or ends the process.
 TByteBuffer DecodeJpeg8(TByteSpan data, const TJpegImage &image);
 TByteBuffer DecodeJpeg12(TByteSpan data, const TJpegImage &image);
 TByteBuffer DecodeJpeg16(TByteSpan data, const TJpegImage &image);
 
-// The result has even length. EncodeJpeg16 is lossless only.
+// The result has even length. Samples are stored in the colour model they come in.
+// EncodeJpeg12 takes 2-byte samples; when some need more than 12 bits it goes over to
+// EncodeJpeg16, which is lossless only, and raises for the lossy modes.
 std::vector<std::uint8_t> EncodeJpeg8(TByteSpan pixels, const TJpegImage &image, TJpegMode mode, int quality);
-std::vector<std::uint8_t> EncodeJpeg12(TByteSpan pixels, const TJpegImage &image, TJpegMode mode, int quality);
+std::vector<std::uint8_t> EncodeJpeg12(TByteSpan pixels, const TJpegImage &image, TJpegMode mode,
+                                       int quality);
 std::vector<std::uint8_t> EncodeJpeg16(TByteSpan pixels, const TJpegImage &image);
 
 // Sample precision of a JPEG stream's frame header, 0 when not found.

@@ -1,0 +1,62 @@
+#include "image_model/image/dicom_frame.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace {
+
+void CopyColorRow(const std::uint8_t *rgb, std::size_t bytes, std::uint8_t *bgr)
+{
+    for (std::size_t i = 0; i + 2 < bytes; i += 3) {
+        bgr[i] = rgb[i + 2];
+        bgr[i + 1] = rgb[i + 1];
+        bgr[i + 2] = rgb[i];
+    }
+}
+
+template <class T>
+TValueRange RangeOfRows(const TPixelSource &pixels)
+{
+    const std::int64_t rowBytes = ScanLineBytes(pixels.Width, sizeof(T) * 8);
+    T lowest = std::numeric_limits<T>::max(), highest = std::numeric_limits<T>::min();
+    for (int y = 0; y < pixels.Height; ++y) {
+        const T *row = reinterpret_cast<const T *>(pixels.Bits + rowBytes * y);
+        for (int x = 0; x < pixels.Width; ++x) {
+            lowest = std::min(lowest, row[x]);
+            highest = std::max(highest, row[x]);
+        }
+    }
+    return {lowest, highest};
+}
+
+} // namespace
+
+void CopyDicomFrame(TByteSpan frame, std::uint8_t *bits, int width, int height, int bitCount)
+{
+    const auto frameRow = static_cast<std::size_t>(width) * static_cast<std::size_t>(bitCount / 8);
+    const auto bufferRow = static_cast<std::size_t>(ScanLineBytes(width, bitCount));
+    for (int y = 0; y < height; ++y) {
+        std::uint8_t *row = bits + bufferRow * static_cast<std::size_t>(height - 1 - y);
+        const std::size_t offset = std::min(frameRow * static_cast<std::size_t>(y), frame.size());
+        const std::size_t bytes = std::min(frameRow, frame.size() - offset);
+        std::fill(row + bytes, row + bufferRow, std::uint8_t{0});
+        if (bitCount == 24)
+            CopyColorRow(frame.data() + offset, bytes, row);
+        else
+            std::copy_n(frame.data() + offset, bytes, row);
+    }
+}
+
+TValueRange PixelRange(const TPixelSource &pixels)
+{
+    switch (pixels.Format) {
+    case hpf8bit:
+        return RangeOfRows<std::uint8_t>(pixels);
+    case hpf16bitS:
+        return RangeOfRows<std::int16_t>(pixels);
+    case hpf16bitU:
+        return RangeOfRows<std::uint16_t>(pixels);
+    default:
+        return {0, 255};
+    }
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "image_model/geometry/pixel_buffer.h"
+#include "platform/byte_buffer.h"
+
+struct TValueRange {
+    int Min = 0, Max = 0;
+};
+
+// Decoded DICOM frames are top-down rows without padding, colour as R, G, B. These
+// two take one into an image's bottom-up rows; pixels that the frame lacks are 0.
+void CopyDicomFrame(TByteSpan frame, std::uint8_t *bits, int width, int height, int bitCount);
+// The smallest and largest stored value of grey pixels; 0 to 255 for colour.
+TValueRange PixelRange(const TPixelSource &pixels);

@@ -1,0 +1,236 @@
+#include "image_model/image/image_types.h"
+
+#include "platform/string_fields.h"
+
+#include <algorithm>
+
+// Stored whole, as it lies in memory.
+static_assert(sizeof(TIsobrData) == 36);
+
+namespace {
+
+template <class T>
+void WriteField(TByteStream &stream, T value)
+{
+    stream.Write(&value, sizeof value);
+}
+
+// Records that end early are read without an error: what they lack is 0 or empty.
+template <class T>
+T ReadField(TByteStream &stream)
+{
+    T value{};
+    stream.Read(&value, sizeof value);
+    return value;
+}
+
+QString ReadText(TByteStream &stream)
+{
+    const auto units = std::min<std::int64_t>(ReadField<std::int32_t>(stream), stream.BytesLeft() / 2);
+    if (units <= 0)
+        return {};
+    QString text(units, QChar());
+    stream.Read(text.data(), static_cast<std::size_t>(units) * sizeof(QChar));
+    return text;
+}
+
+QChar ReadChar(TByteStream &stream)
+{
+    return QChar(ReadField<char16_t>(stream));
+}
+
+template <class T>
+T ReadExact(TByteStream &stream)
+{
+    T value;
+    stream.ReadExactly(&value, sizeof value);
+    return value;
+}
+
+TIsobrDBID MakeVersion0(bool kino, int numberKart, int numberIssl, int numberIsobr, int dbNumber)
+{
+    TIsobrDBID id;
+    id.DBNumber = dbNumber;
+    id.Kino = kino;
+    id.NumberKart = numberKart;
+    id.NumberIssl = numberIssl;
+    id.NumberIsobr = numberIsobr;
+    return id;
+}
+
+TIsobrDBID MakeWithKey(int version, int key, int dbNumber)
+{
+    TIsobrDBID id;
+    id.DBNumber = dbNumber;
+    id.DBVersion = version;
+    id.ID = key;
+    return id;
+}
+
+bool HasKey(int version)
+{
+    return version == 1 || version == 2;
+}
+
+} // namespace
+
+TIsobrDBID TIsobrDBID::CreateIDIsobrVer0(int numberKart, int numberIssl, int numberIsobr, int dbNumber)
+{
+    return MakeVersion0(false, numberKart, numberIssl, numberIsobr, dbNumber);
+}
+
+TIsobrDBID TIsobrDBID::CreateIDIsobrKinoVer0(int numberKart, int numberIssl, int numberKino, int dbNumber)
+{
+    return MakeVersion0(true, numberKart, numberIssl, numberKino, dbNumber);
+}
+
+TIsobrDBID TIsobrDBID::CreateIDIsobrVer1(int id, int dbNumber)
+{
+    return MakeWithKey(1, id, dbNumber);
+}
+
+TIsobrDBID TIsobrDBID::CreateIDIsobrVer2(int id, int dbNumber)
+{
+    return MakeWithKey(2, id, dbNumber);
+}
+
+bool TIsobrDBID::operator==(const TIsobrDBID &other) const
+{
+    if (DBNumber != other.DBNumber || DBVersion != other.DBVersion)
+        return false;
+    if (DBVersion == 0)
+        return Kino == other.Kino && NumberKart == other.NumberKart && NumberIssl == other.NumberIssl
+               && NumberIsobr == other.NumberIsobr;
+    return HasKey(DBVersion) && ID == other.ID;
+}
+
+QString TIsobrDBID::GetIDStr() const
+{
+    if (DBVersion == 0)
+        return QString::asprintf("%d.%d.%d.%d.%d", DBNumber, NumberKart, NumberIssl, Kino, NumberIsobr);
+    return HasKey(DBVersion) ? QString::asprintf("%d.%d", DBNumber, ID) : QString();
+}
+
+void TIsobrDBID::LoadFromStream(TByteStream &stream)
+{
+    *this = {};
+    DBVersion = ReadExact<std::int32_t>(stream);
+    DBNumber = ReadExact<std::int32_t>(stream);
+    if (DBVersion == 0) {
+        Kino = ReadExact<std::uint8_t>(stream) != 0;
+        NumberKart = ReadExact<std::int32_t>(stream);
+        NumberIssl = ReadExact<std::int32_t>(stream);
+        NumberIsobr = ReadExact<std::int32_t>(stream);
+    } else if (HasKey(DBVersion)) {
+        ID = ReadExact<std::int32_t>(stream);
+    }
+}
+
+void TIsobrDBID::SaveToStream(TByteStream &stream) const
+{
+    WriteField<std::int32_t>(stream, DBVersion);
+    WriteField<std::int32_t>(stream, DBNumber);
+    if (DBVersion == 0) {
+        WriteField<std::uint8_t>(stream, Kino);
+        WriteField<std::int32_t>(stream, NumberKart);
+        WriteField<std::int32_t>(stream, NumberIssl);
+        WriteField<std::int32_t>(stream, NumberIsobr);
+    } else if (HasKey(DBVersion)) {
+        WriteField<std::int32_t>(stream, ID);
+    }
+}
+
+void TProtocolLoadDB_ID::LoadFromStream(TByteStream &stream)
+{
+    DatabaseID = ReadField<std::int32_t>(stream);
+    CardID = ReadField<std::int32_t>(stream);
+    ProtocolID = ReadField<std::int32_t>(stream);
+    ProtocolType = static_cast<TProtocolType>(ReadField<std::uint8_t>(stream));
+    IndexNumber = ReadField<std::int32_t>(stream);
+}
+
+void TProtocolLoadDB_ID::SaveToStream(TByteStream &stream) const
+{
+    WriteField<std::int32_t>(stream, DatabaseID);
+    WriteField<std::int32_t>(stream, CardID);
+    WriteField<std::int32_t>(stream, ProtocolID);
+    WriteField<std::uint8_t>(stream, ProtocolType);
+    WriteField<std::int32_t>(stream, IndexNumber);
+}
+
+// Unlike its own record, the study's identity is aligned here: the type takes 4 bytes.
+void TRetrieveImageData::LoadFromStream(TByteStream &stream)
+{
+    ProtocolStudyID.DatabaseID = ReadField<std::int32_t>(stream);
+    ProtocolStudyID.CardID = ReadField<std::int32_t>(stream);
+    ProtocolStudyID.ProtocolID = ReadField<std::int32_t>(stream);
+    ProtocolStudyID.ProtocolType = static_cast<TProtocolType>(ReadField<std::uint32_t>(stream) & 0xFF);
+    ProtocolStudyID.IndexNumber = ReadField<std::int32_t>(stream);
+    ImageDBID.LoadFromStream(stream);
+    NumberSerii = ReadField<std::int32_t>(stream);
+    NumberIsobr = ReadField<std::int32_t>(stream);
+    Kino = ReadField<std::uint8_t>(stream) != 0;
+    ImageDateTime = ReadField<double>(stream);
+    Marker = StreamReadAnsiStr(stream);
+    ImageProps = StreamReadAnsiStr(stream);
+}
+
+void TRetrieveImageData::SaveToStream(TByteStream &stream) const
+{
+    WriteField<std::int32_t>(stream, ProtocolStudyID.DatabaseID);
+    WriteField<std::int32_t>(stream, ProtocolStudyID.CardID);
+    WriteField<std::int32_t>(stream, ProtocolStudyID.ProtocolID);
+    WriteField<std::uint32_t>(stream, ProtocolStudyID.ProtocolType);
+    WriteField<std::int32_t>(stream, ProtocolStudyID.IndexNumber);
+    ImageDBID.SaveToStream(stream);
+    WriteField<std::int32_t>(stream, NumberSerii);
+    WriteField<std::int32_t>(stream, NumberIsobr);
+    WriteField<std::uint8_t>(stream, Kino);
+    WriteField<double>(stream, ImageDateTime);
+    StreamWriteAnsiStr(stream, Marker);
+    StreamWriteAnsiStr(stream, ImageProps);
+}
+
+void TLoadImageProtocolData::LoadFromStream(TByteStream &stream)
+{
+    NumberKartImg = ReadField<std::int32_t>(stream);
+    NumberIsslImg = ReadField<std::int32_t>(stream);
+    ImageDBFilesList.clear();
+    // Every name takes at least its length field.
+    const auto files = std::min<std::int64_t>(ReadField<std::int32_t>(stream), stream.BytesLeft() / 4);
+    for (std::int64_t i = 0; i < files; ++i)
+        ImageDBFilesList.push_back(ReadText(stream));
+    DateTimeImgUpdate = ReadField<double>(stream);
+    StudyUID = ReadText(stream);
+    StudyType = ReadField<std::uint8_t>(stream);
+    StudyTypeName = ReadText(stream);
+    StudyOtdelID = ReadField<std::int32_t>(stream);
+    DateTimeIssl = ReadField<double>(stream);
+    Vrath = ReadText(stream);
+    ArhNumber = ReadText(stream);
+    PatientName = ReadText(stream);
+    PatientDateOfBirth = ReadField<double>(stream);
+    PatientSex = ReadChar(stream);
+    PatientHomeAddress = ReadText(stream);
+}
+
+void TLoadImageProtocolData::SaveToStream(TByteStream &stream) const
+{
+    WriteField<std::int32_t>(stream, NumberKartImg);
+    WriteField<std::int32_t>(stream, NumberIsslImg);
+    WriteField(stream, static_cast<std::int32_t>(ImageDBFilesList.size()));
+    for (const QString &file : ImageDBFilesList)
+        StreamWriteUnicodeStr(stream, file);
+    WriteField<double>(stream, DateTimeImgUpdate);
+    StreamWriteUnicodeStr(stream, StudyUID);
+    WriteField(stream, static_cast<std::uint8_t>(StudyType));
+    StreamWriteUnicodeStr(stream, StudyTypeName);
+    WriteField<std::int32_t>(stream, StudyOtdelID);
+    WriteField<double>(stream, DateTimeIssl);
+    StreamWriteUnicodeStr(stream, Vrath);
+    StreamWriteUnicodeStr(stream, ArhNumber);
+    StreamWriteUnicodeStr(stream, PatientName);
+    WriteField<double>(stream, PatientDateOfBirth);
+    WriteField<char16_t>(stream, PatientSex.unicode());
+    StreamWriteUnicodeStr(stream, PatientHomeAddress);
+}

@@ -1,0 +1,168 @@
+#include "image_model/image/isobr.h"
+
+#include "dicom/dataset.h"
+#include "image_model/image/dicom_frame.h"
+#include "image_model/image/dicom_overlay.h"
+#include "image_model/image/palettes.h"
+#include "imaging/dicom_image.h"
+
+#include <algorithm>
+#include <new>
+#include <stdexcept>
+
+namespace {
+
+constexpr std::string_view EncapsulatedPDF = "1.2.840.10008.5.1.4.1.1.104.1";
+
+// Colour of any depth is decoded to 8-bit samples.
+bool HasUsableImage(TDicomAttributes &attributes)
+{
+    const TDicomAttribute *pixels = attributes.GetItem(0x7FE0, 0x0010);
+    if (!pixels || pixels->Frames().empty() || attributes.getInteger(0x0028, 0x0010) <= 0
+        || attributes.getInteger(0x0028, 0x0011) <= 0 || !attributes.GetItem(0x0028, 0x0100))
+        return false;
+    constexpr int greyDepths[] = {8, 12, 16, 24};
+    return attributes.ImageData()->SamplePerPixel() == 3
+           || std::ranges::find(greyDepths, attributes.getInteger(0x0028, 0x0100)) != std::end(greyDepths);
+}
+
+int BufferBitCount(const TDicomImage &frames)
+{
+    if (frames.SamplePerPixel() == 3)
+        return 24;
+    return frames.Bits() == 12 ? 16 : frames.Bits();
+}
+
+// The data set goes on to describe the pixels that the image has, which are no longer
+// indices into a palette and have whole bytes.
+void DescribePixels(TDicomAttributes &attributes, int bitCount)
+{
+    const int bits = bitCount == 24 ? 8 : bitCount;
+    const bool isPalette = attributes.GetString(0x0028, 0x0004) == "PALETTE COLOR";
+    if (!isPalette && attributes.getInteger(0x0028, 0x0100) == bits)
+        return;
+    attributes.AddVariant(0x0028, 0x0100, bits);
+    if (bitCount != 24)
+        return;
+    attributes.AddVariant(0x0028, 0x0004, "RGB");
+    attributes.AddVariant(0x0028, 0x0002, 3);
+    attributes.AddVariant(0x0028, 0x0006, 0);
+    attributes.AddVariant(0x0028, 0x0101, 8);
+    attributes.AddVariant(0x0028, 0x0102, 7);
+    attributes.AddVariant(0x0028, 0x0103, 0);
+    for (const std::uint16_t lookup :
+         {0x1101, 0x1102, 0x1103, 0x1199, 0x1201, 0x1202, 0x1203, 0x1221, 0x1222, 0x1223})
+        attributes.Remove(0x0028, lookup);
+}
+
+} // namespace
+
+void TIsobr::LoadFromFileDicom(const QString &fileName, bool onlyFirstFrame)
+{
+    TFileStream file(fileName, TFileMode::OpenRead);
+    LoadFromStreamDicom(file, onlyFirstFrame);
+}
+
+void TIsobr::LoadFromBufferDicom(TByteSpan data, bool onlyFirstFrame)
+{
+    TViewStream stream(data);
+    LoadFromStreamDicom(stream, onlyFirstFrame);
+}
+
+void TIsobr::LoadFromStreamDicom(TByteStream &stream, bool onlyFirstFrame)
+{
+    TDicomDataset dataset;
+    dataset.LoadFromStream(stream, true);
+    LoadDicomImage(dataset, onlyFirstFrame);
+}
+
+void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
+{
+    const std::scoped_lock lock(FLock);
+    FreeIsobr();
+    try {
+        CopyDicomDatasetWithoutPixels(dataset);
+        ReadDicomImage(dataset.Attributes(), onlyFirstFrame);
+        FillHeaderDataFromDicom();
+    } catch (...) {
+        FreeIsobr();
+        throw;
+    }
+}
+
+void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
+{
+    const std::string modality = source.GetString(0x0008, 0x0060);
+    if (modality == "SEG" || source.GetString(0x0008, 0x0016) == EncapsulatedPDF) {
+        FDicomImageDataType = modality == "SEG" ? ditSegmentationData : ditPDFData;
+        return;
+    }
+    ReadDicomWindow(source);
+    if (!HasUsableImage(source)) {
+        FDicomImageDataType = ditOther;
+        return;
+    }
+    FDicomImageDataType = modality == "SR" ? ditStructuredReportWithImage : ditImage;
+
+    TDicomImage &frames = *source.ImageData();
+    const int bitCount = BufferBitCount(frames);
+    CreateDicomBuffer(frames.Width(), frames.Height(), bitCount);
+    FDicomHeaderData.PixelRepresentation = frames.PixelRepresentation();
+    if (const double frameTime = source.GetFloat(0x0018, 0x1063); frameTime > 0)
+        FKinoFrameRate = 1000 / frameTime;
+    ReadDicomFrames(frames, onlyFirstFrame);
+    if (HasPalette()) {
+        FIsobrData.TipPalette = frames.PhotometricInterpretation() == "MONOCHROME1" ? tpInvers : tpGray;
+        WriteColorTable(MakeTypePalette(FIsobrData.TipPalette));
+    }
+    DescribePixels(FDicomDataSet->Attributes(), bitCount);
+}
+
+void TIsobr::ReadDicomWindow(const TDicomAttributes &source)
+{
+    const auto read = [&source](std::uint16_t own, std::uint16_t standard) {
+        const int value = source.getInteger(0x2809, own);
+        return value ? value : source.getInteger(0x0028, standard);
+    };
+    FIsobrData.WCenter = read(0x2000, 0x1050);
+    FIsobrData.WWidth = read(0x2001, 0x1051);
+    FIsobrData.RescaleIntercept = source.getInteger(0x0028, 0x1052);
+}
+
+void TIsobr::CreateDicomBuffer(int width, int height, int bitCount)
+{
+    try {
+        if (CreateIsobrBuffer(width, height, bitCount))
+            return;
+    } catch (const std::bad_alloc &) {
+    }
+    throw std::runtime_error("Недостаточно памяти для открытия изображения (требуется "
+                             + std::to_string(ScanLineBytes(width, bitCount) * height) + " байт).");
+}
+
+// One frame at a time: all frames of a long film would not fit into memory.
+void TIsobr::ReadDicomFrames(TDicomImage &frames, bool onlyFirstFrame)
+{
+    FKinoFrameCount = frames.GetFrameCount();
+    const bool isFilm = FKinoFrameCount > 1 && !onlyFirstFrame;
+    if (isFilm)
+        CreateKinoFile();
+    for (int i = 0, count = isFilm ? FKinoFrameCount : 1; i < count; ++i) {
+        if (!frames.DecompressData(i))
+            throw std::runtime_error("There is no data of frame " + std::to_string(i + 1));
+        TDicomImageData &frame = *frames.GetImagedata(i);
+        CopyDicomFrame(frame.Span(), BitsPtr(), Width(), Height(), BitCount());
+        frame.ResetToStream();
+        if (i == 0) {
+            const TValueRange range = PixelRange({BitsPtr(), PixelFormat(), Width(), Height()});
+            FIsobrData.Pmin = range.Min;
+            FIsobrData.Pmax = range.Max;
+        }
+        if (isFilm)
+            FKinoArhiveStream->Write(BitsPtr(), FDIB.Bits.Size());
+    }
+    if (!isFilm)
+        return;
+    FKinoArhiveStream->Flush();
+    MoveImageFrameFromKino(0);
+}

@@ -1,0 +1,113 @@
+#include "image_model/image/isobr.h"
+
+#include "dicom/dataset.h"
+#include "image_model/image/palettes.h"
+#include "platform/rounding.h"
+
+#include <algorithm>
+
+// Window, palette and look-up table.
+
+void TIsobr::SetIsobrData(const TIsobrData &value)
+{
+    const std::scoped_lock lock(FLock);
+    FIsobrData = value;
+}
+
+void TIsobr::SetWindowWidth(int value)
+{
+    Change(FIsobrData.WWidth, std::max(value, 2));
+}
+
+void TIsobr::SetWindowWidth2(int value)
+{
+    Change(FIsobrData.WWidth2, std::max(value, 2));
+}
+
+void TIsobr::SetWindowOfRange(int minValue, int maxValue)
+{
+    const std::scoped_lock lock(FLock);
+    const double slope = FDicomHeaderData.RescaleSlope;
+    const std::int64_t low = minValue, high = maxValue;
+    FIsobrData.WWidth = RoundTo(slope * static_cast<double>(high - low));
+    FIsobrData.WCenter = RoundTo(slope * static_cast<double>((high + low) / 2) + FIsobrData.RescaleIntercept);
+}
+
+void TIsobr::WriteColorTable(const TRGBPalette &palette)
+{
+    std::copy_n(palette.begin(), std::min(palette.size(), FDIB.Colors.size()), FDIB.Colors.begin());
+}
+
+void TIsobr::StorePalette(const TRGBPalette &palette, const TPaletteData &data)
+{
+    WriteColorTable(palette);
+    FIsobrData.TipPalette = data.TypPalette;
+    FIsobrData.Jark = data.Jark;
+    FIsobrData.Kontr = data.Kontr;
+    FIsobrData.UrovenjThern = data.UrovenjThern;
+    FIsobrData.GammaCorr = data.GammaCorr;
+}
+
+void TIsobr::SetNewPalette(const TPaletteData &data)
+{
+    const std::scoped_lock lock(FLock);
+    if (HasPalette())
+        StorePalette(MakePaletteEntries(static_cast<int>(FDIB.Colors.size()), data), data);
+}
+
+void TIsobr::ChangePaletteIsobr(const TRGBPalette &palette, const TPaletteData &data)
+{
+    const std::scoped_lock lock(FLock);
+    if (!HasPalette())
+        return;
+    StorePalette(palette, data);
+    FModified = true;
+}
+
+TRGBPalette TIsobr::GetPaletteIsobr(TPaletteData &data) const
+{
+    const std::scoped_lock lock(FLock);
+    data = {};
+    if (!HasPalette())
+        return {};
+    data = {FIsobrData.TipPalette, FIsobrData.Jark, FIsobrData.Kontr, FIsobrData.UrovenjThern,
+            FIsobrData.GammaCorr};
+    return FDIB.Colors;
+}
+
+void TIsobr::SetPaletteIsobr(const TPaletteData &data)
+{
+    const std::scoped_lock lock(FLock);
+    WriteColorTable(MakeTypePalette(data.TypPalette));
+}
+
+void TIsobr::SetPaletteCustom(TRGBPalette palette)
+{
+    const std::scoped_lock lock(FLock);
+    FPaletteCustom = std::move(palette);
+    FIsobrData.TipPalette = tpCustom;
+}
+
+TRGBPalette TIsobr::GetPaletteOfType(TPaletteType type) const
+{
+    const std::scoped_lock lock(FLock);
+    return type == tpCustom ? FPaletteCustom : MakeTypePalette(type);
+}
+
+void TIsobr::SetLut(TLUTData lut)
+{
+    const std::scoped_lock lock(FLock);
+    FLut = std::move(lut);
+    FLUTTableChanged = FModified = true;
+}
+
+void TIsobr::SetGammaCorrData(int mode, int &windowWidth, int &windowCenter)
+{
+    const std::scoped_lock lock(FLock);
+    if (mode == 2 && FDicomDataSet)
+        ApplyVoiLutFromDicom(FIsobrData.WWidth, FIsobrData.WCenter);
+    else if (mode != 2 && mode >= 1 && mode <= 14)
+        SetLut(MakeGammaModeLUT(mode)); // of mode 1: none
+    windowWidth = FIsobrData.WWidth;
+    windowCenter = FIsobrData.WCenter;
+}

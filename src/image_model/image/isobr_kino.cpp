@@ -1,0 +1,107 @@
+#include "image_model/image/isobr.h"
+
+#include "image_model/image/isobr_list.h"
+#include "platform/byte_stream.h"
+#include "platform/temp_folder.h"
+
+#include <QDir>
+#include <QFile>
+
+#include <stdexcept>
+
+namespace {
+
+QString MakeTempKinoFileName()
+{
+    static std::atomic<int> number = 0;
+    return TempFolder() + "/" + QString::number(++number) + ".raw";
+}
+
+} // namespace
+
+QString TIsobr::KinoFileName() const
+{
+    const std::scoped_lock lock(FLock);
+    return FKinoFileName;
+}
+
+void TIsobr::MoveImageFrameFromKino(int frame)
+{
+    const std::scoped_lock lock(FLock);
+    FKinoCurrentFrame = frame;
+    if (!FKinoArhiveStream || FDIB.Bits.Empty() || frame < 0)
+        return;
+    const std::unique_lock bitsLock(FBitsLock);
+    FKinoArhiveStream->SetPosition(frame * SizeIsobr());
+    FKinoArhiveStream->Read(FDIB.Bits.Data(), FDIB.Bits.Size());
+}
+
+void TIsobr::CreateKinoFile()
+{
+    FKinoFileName = MakeTempKinoFileName();
+    TFileStream(FKinoFileName, TFileMode::Create).Flush();
+    FKinoArhiveStream = std::make_unique<TFileStream>(FKinoFileName, TFileMode::OpenReadWrite);
+    FIsKino = true;
+    FNumberMinFrame = 0;
+}
+
+// Copies of a cine image know its file but have not opened it: it is not theirs to delete.
+void TIsobr::FreeKinoFile()
+{
+    if (FKinoArhiveStream) {
+        FKinoArhiveStream.reset();
+        if (!FIsSavedBD && !FIsSavedLocalDBOnly)
+            QFile::remove(FKinoFileName);
+    }
+    FKinoFileName.clear();
+    FKinoCurrentFrame = FNumberMinFrame = FKinoFrameCount = 0;
+    FKinoFrameRate = 0;
+}
+
+void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
+{
+    const std::scoped_lock lock(FLock);
+    FreeIsobr();
+    if (images.Count() == 0)
+        return;
+    TIsobr &first = *images.Items(0);
+    if (!CreateIsobrBuffer(first.Width(), first.Height(), first.BitCount(), first.FDIB.Grey16))
+        return;
+    FDIB.Colors = first.FDIB.Colors;
+    FDicomHeaderData.PixelRepresentation = first.FDicomHeaderData.PixelRepresentation;
+    FDicomHeaderData.RescaleSlope = first.FDicomHeaderData.RescaleSlope;
+    FIsobrData.RescaleIntercept = first.FIsobrData.RescaleIntercept;
+    FIsobrData.TipPalette = first.FIsobrData.TipPalette;
+    FIsobrData.WWidth = first.FIsobrData.WWidth;
+    FIsobrData.WCenter = first.FIsobrData.WCenter;
+    FIsobrData.Pmax = first.FIsobrData.Pmax;
+    FIsobrData.Pmin = first.FIsobrData.Pmin;
+
+    CreateKinoFile();
+    FKinoFrameRate = 12;
+    for (int i = 0; i < images.Count(); ++i) {
+        TIsobr &image = *images.Items(i);
+        const TImgRef reference(image);
+        if (image.Width() != Width() || image.Height() != Height() || image.BitCount() != BitCount()
+            || !image.BitsPtr())
+            continue;
+        FKinoArhiveStream->Write(image.BitsPtr(), static_cast<std::size_t>(SizeIsobr()));
+        ++FKinoFrameCount;
+    }
+    FKinoArhiveStream->Flush();
+    MoveImageFrameFromKino(0);
+}
+
+void TIsobr::MoveKinoFile(const QString &fileName)
+{
+    const std::scoped_lock lock(FLock);
+    if (!FKinoArhiveStream || fileName == FKinoFileName)
+        return;
+    FKinoArhiveStream->Flush();
+    QFile::remove(fileName);
+    QFile file(FKinoFileName); // copies across volumes
+    if (!file.rename(fileName))
+        throw std::runtime_error((fileName + ": " + file.errorString()).toStdString());
+    FKinoArhiveStream = std::make_unique<TFileStream>(fileName, TFileMode::OpenReadWrite);
+    FKinoFileName = fileName;
+}

@@ -1,0 +1,135 @@
+#include "image_model/image/isobr.h"
+
+#include "dicom/dataset.h"
+#include "image_model/image/dicom_overlay.h"
+#include "image_model/image/study_item.h"
+#include "platform/byte_stream.h"
+
+#include <algorithm>
+#include <limits>
+#include <type_traits>
+
+// The pixels of an image come and go with the number of those who need them.
+
+int TIsobr::AddImgRef()
+{
+    const std::scoped_lock lock(FLock);
+    ++FRefCountChache;
+    if (FRefCountChache > 0 && !Empty() && FDIB.Bits.Empty())
+        ReloadPixels();
+    return FRefCountChache;
+}
+
+int TIsobr::ReleaseImgRef()
+{
+    const std::scoped_lock lock(FLock);
+    --FRefCountChache;
+    if (FRefCountChache <= 0 && !FDIB.Bits.Empty())
+        DropPixels();
+    return FRefCountChache;
+}
+
+void TIsobr::ReplaceBits(TByteBuffer bits)
+{
+    const std::unique_lock bitsLock(FBitsLock);
+    FDIB.Bits = std::move(bits);
+}
+
+void TIsobr::ReloadPixels()
+{
+    if (!FKinoArhiveStream && !FCurrPixels.Store)
+        return;
+    TByteBuffer bits(static_cast<std::size_t>(SizeIsobr()));
+    std::size_t read = 0;
+    if (!FKinoArhiveStream)
+        read = FCurrPixels.Store->ReadImagePixels(FCurrPixels.Position, bits.Span());
+    std::ranges::fill(bits.Span().subspan(std::min(read, bits.Size())), std::uint8_t{0});
+    ReplaceBits(std::move(bits));
+    if (FKinoArhiveStream)
+        MoveImageFrameFromKino(0);
+
+    if (!FDicomOverlay)
+        return;
+    const TByteSpan plane = FDicomDataSet ? DicomOverlayBits(FDicomDataSet->Attributes()) : TByteSpan();
+    const std::unique_lock bitsLock(FBitsLock);
+    if (plane.empty())
+        FDicomOverlay.reset();
+    else
+        FDicomOverlay->LoadFromBuff(plane);
+}
+
+void TIsobr::DropPixels()
+{
+    ReplaceBits({});
+    const std::unique_lock bitsLock(FBitsLock);
+    if (FDicomOverlay)
+        FDicomOverlay->FreeBuffer();
+}
+
+void TIsobr::SetPixelPlace(TPixelPlace place)
+{
+    const std::scoped_lock lock(FLock);
+    FCurrPixels = std::move(place);
+}
+
+void TIsobr::SavePixelsToTempStream()
+{
+    const std::scoped_lock lock(FLock);
+    if (FIsKino || FDIB.Bits.Empty() || !FProtocolData)
+        return;
+    // Room for the image turned by 90 degrees as well.
+    const std::int64_t needed = std::max(SizeIsobr(), ScanLineBytes(Height(), FDIB.BitCount) * Width());
+    std::shared_ptr<TPixelStore> store = FProtocolData->PixelsTempStore();
+    if (store != FTempPixels.Store || needed > FTempSlotSize) {
+        FTempPixels = {std::move(store), -1};
+        FTempSlotSize = needed;
+    }
+    FTempPixels.Position =
+        FTempPixels.Store->SaveImagePixels(FTempPixels.Position, FDIB.Bits.Span(), FTempSlotSize);
+    FCurrPixels = FTempPixels;
+}
+
+namespace {
+
+// Row by row, both pictures bottom-up; pixels beyond the mask become 0.
+template <class T>
+void SubtractRows(TIsobr &image, TIsobr &mask, int shiftX, int shiftY)
+{
+    const int first = std::clamp(-shiftX, 0, image.Width());
+    const int last = std::clamp(mask.Width() - shiftX, first, image.Width());
+    for (int y = 0; y < image.Height(); ++y) {
+        T *row = reinterpret_cast<T *>(image.BitsPtr() + std::ptrdiff_t{image.WidthByte()} * y);
+        const int maskY = y + shiftY;
+        if (maskY < 0 || maskY >= mask.Height()) {
+            std::fill_n(row, image.Width(), T{0});
+            continue;
+        }
+        const T *maskRow =
+            reinterpret_cast<const T *>(mask.BitsPtr() + std::ptrdiff_t{mask.WidthByte()} * maskY);
+        constexpr int lowest = std::is_signed_v<T> ? std::numeric_limits<T>::min() : 0;
+        std::fill_n(row, first, T{0});
+        for (int x = first; x < last; ++x)
+            row[x] = static_cast<T>(
+                std::clamp<int>(row[x] - maskRow[x + shiftX], lowest, std::numeric_limits<T>::max()));
+        std::fill(row + last, row + image.Width(), T{0});
+    }
+}
+
+} // namespace
+
+void TIsobr::SubstractImage(const IIsobr &mask, int shiftX, int shiftY)
+{
+    if (!mask)
+        return;
+    const TImgRef maskRef(*mask);
+    const std::scoped_lock lock(FLock);
+    const std::unique_lock bitsLock(FBitsLock);
+    if (!BitsPtr() || !mask->BitsPtr() || BitCount() != mask->BitCount())
+        return;
+    if (BitCount() == 8 && Width() == mask->Width() && Height() == mask->Height())
+        SubtractRows<std::uint8_t>(*this, *mask, 0, 0);
+    else if (IsGrey16() && FDicomHeaderData.PixelRepresentation)
+        SubtractRows<std::uint16_t>(*this, *mask, shiftX, shiftY);
+    else if (IsGrey16())
+        SubtractRows<std::int16_t>(*this, *mask, shiftX, shiftY);
+}

@@ -1,0 +1,146 @@
+#include "dicom_peer.h"
+#include "imaging/codecs/jpeg2000_codec.h"
+
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+namespace
+{
+
+using TBytes = std::vector<std::uint8_t>;
+
+TBytes Encode(const TPicture &picture)
+{
+    const TFrameLayout &layout = picture.Layout;
+    return EncodeJpeg2000(picture.Pixels, {layout.Width, layout.Height, layout.SamplesPerPixel,
+                                           layout.BitsAllocated, picture.BitsStored, picture.Signed});
+}
+
+QString ToolFormat(const TPicture &picture, int components)
+{
+    return QString("%1,%2,%3,%4,%5")
+        .arg(picture.Layout.Width)
+        .arg(picture.Layout.Height)
+        .arg(components)
+        .arg(picture.BitsStored)
+        .arg(picture.Signed ? 's' : 'u');
+}
+
+TBytes ToolEncode(const TPicture &picture, const QString &format, const QString &extension)
+{
+    const QTemporaryDir folder;
+    WriteAll(folder.filePath("in.rawl"), picture.Pixels);
+    RunProgram("opj_compress",
+               {"-i", folder.filePath("in.rawl"), "-o", folder.filePath("out." + extension), "-F", format});
+    return ReadAll(folder.filePath("out." + extension));
+}
+
+TBytes ToolDecode(const TBytes &stream)
+{
+    const QTemporaryDir folder;
+    WriteAll(folder.filePath("in.j2k"), stream);
+    RunProgram("opj_decompress", {"-i", folder.filePath("in.j2k"), "-o", folder.filePath("out.rawl")});
+    return ReadAll(folder.filePath("out.rawl"));
+}
+
+// The tool writes signed words without their sign extension.
+TBytes StoredBits(const TPicture &picture)
+{
+    TBytes bytes = picture.Pixels;
+    if (picture.BitsStored > 8) {
+        for (std::size_t i = 1; i < bytes.size(); i += 2)
+            bytes[i] &= 0xFF >> (16 - picture.BitsStored);
+    }
+    return bytes;
+}
+
+const TPicture Pictures[] = {
+    MakePicture("Grey8", {67, 41, 1, 8, 0}, 8),
+    MakePicture("Grey12", {67, 41, 1, 16, 0}, 12),
+    MakePicture("Signed12", {67, 41, 1, 16, 0}, 12, true),
+    MakePicture("Grey16", {67, 41, 1, 16, 0}, 16),
+    MakePicture("Tiny", {5, 3, 1, 16, 0}, 16),
+};
+
+class Jpeg2000Pictures : public testing::TestWithParam<TPicture>
+{
+};
+
+} // namespace
+
+TEST_P(Jpeg2000Pictures, AgreeWithThePeerBothWays)
+{
+    const TPicture &picture = GetParam();
+    const TBytes ours = Encode(picture);
+    const TJpeg2000Samples back = DecodeJpeg2000(ours);
+    EXPECT_EQ(back.Width, picture.Layout.Width);
+    EXPECT_EQ(back.Height, picture.Layout.Height);
+    EXPECT_EQ(back.BytesPerSample, picture.Layout.BytesPerSample());
+    EXPECT_EQ(Bytes(back.Data.Span()), picture.Pixels);
+    EXPECT_EQ(ToolDecode(ours), StoredBits(picture));
+    if (picture.Layout.Width > 32) { // the tool always asks for six resolutions
+        EXPECT_EQ(Bytes(DecodeJpeg2000(ToolEncode(picture, ToolFormat(picture, 1), "j2k")).Data.Span()),
+                  picture.Pixels);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, Jpeg2000Pictures, testing::ValuesIn(Pictures), PictureName);
+
+TEST(Jpeg2000, ColorComesBackByPixel)
+{
+    const TPicture color = MakePicture("Color", {67, 41, 3, 8, 0}, 8);
+    const TBytes ours = Encode(color);
+    const TJpeg2000Samples back = DecodeJpeg2000(ours);
+    EXPECT_EQ(back.SamplesPerPixel, 3);
+    EXPECT_EQ(Bytes(back.Data.Span()), color.Pixels);
+
+    TBytes planes;
+    for (std::size_t c = 0; c < 3; ++c)
+        for (std::size_t i = c; i < color.Pixels.size(); i += 3)
+            planes.push_back(color.Pixels[i]);
+    EXPECT_EQ(ToolDecode(ours), planes);
+    TPicture raw = color;
+    raw.Pixels = planes;
+    for (const char *container : {"j2k", "jp2"})
+        EXPECT_EQ(Bytes(DecodeJpeg2000(ToolEncode(raw, ToolFormat(raw, 3), container)).Data.Span()),
+                  color.Pixels);
+}
+
+TEST(Jpeg2000, SubsampledColorFillsEveryPixel)
+{
+    TPicture flat = MakePicture("Flat", {64, 32, 1, 8, 0}, 8);
+    flat.Pixels.assign(64 * 32, 10);
+    flat.Pixels.insert(flat.Pixels.end(), 32 * 16, 20);
+    flat.Pixels.insert(flat.Pixels.end(), 32 * 16, 30);
+    const TJpeg2000Samples back =
+        DecodeJpeg2000(ToolEncode(flat, ToolFormat(flat, 3) + "@1x1:2x2:2x2", "j2k"));
+    ASSERT_EQ(back.Data.Size(), 64u * 32 * 3);
+    for (std::size_t i = 0; i < back.Data.Size(); ++i)
+        ASSERT_EQ(back.Data.Data()[i], 10 * (i % 3 + 1));
+}
+
+TEST(Jpeg2000, KeepsWordsThatNeedMoreBitsThanStated)
+{
+    TPicture picture = MakePicture("Signed", {67, 41, 1, 16, 0}, 16, true);
+    for (const int stated : {0, 8, 12}) {
+        picture.BitsStored = stated;
+        EXPECT_EQ(Bytes(DecodeJpeg2000(Encode(picture)).Data.Span()), picture.Pixels) << stated;
+    }
+}
+
+TEST(Jpeg2000, RefusesTwoComponents)
+{
+    TPicture picture = MakePicture("Pair", {64, 64, 1, 8, 0}, 8);
+    picture.Pixels.resize(2 * picture.Pixels.size());
+    EXPECT_THROW(DecodeJpeg2000(ToolEncode(picture, ToolFormat(picture, 2), "j2k")), std::runtime_error);
+}
+
+TEST(Jpeg2000, RefusesDamagedStreams)
+{
+    for (const TPicture &picture : Pictures) {
+        const TBytes stream = Encode(picture);
+        for (std::size_t length = 0; length + 4 < stream.size(); length += 23)
+            EXPECT_ANY_THROW(DecodeJpeg2000(TByteSpan(stream).first(length))) << picture.Name << length;
+    }
+}
