@@ -18,15 +18,14 @@ int OpenForLock(const char *path, TLockKind kind)
     return handle < 0 && errno == EISDIR ? open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC) : handle;
 }
 
-// The last holder may have deleted the file between our opening and locking it.
-bool StillNames(const char *path, int handle)
+} // namespace
+
+bool IsFileNamed(int handle, const QString &fileName)
 {
     struct stat named, opened;
-    return stat(path, &named) == 0 && fstat(handle, &opened) == 0 && named.st_ino == opened.st_ino
-           && named.st_dev == opened.st_dev;
+    return stat(QFile::encodeName(fileName).constData(), &named) == 0 && fstat(handle, &opened) == 0
+           && named.st_ino == opened.st_ino && named.st_dev == opened.st_dev;
 }
-
-} // namespace
 
 bool TFileLock::TryLock(const QString &fileName, TLockKind kind)
 {
@@ -37,7 +36,8 @@ bool TFileLock::TryLock(const QString &fileName, TLockKind kind)
         if (handle < 0)
             return false;
         const bool locked = flock(handle, (kind == TLockKind::Exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0;
-        if (locked && StillNames(path.constData(), handle)) {
+        // The last holder may have deleted the file between our opening and locking it.
+        if (locked && IsFileNamed(handle, fileName)) {
             FHandle = handle;
             return true;
         }

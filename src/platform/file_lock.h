@@ -4,6 +4,10 @@
 
 #include <utility>
 
+// Whether that name still means the file that was opened: files can be deleted and
+// replaced meanwhile.
+bool IsFileNamed(int handle, const QString &fileName);
+
 enum class TLockKind { Shared, Exclusive };
 
 // A lock on a file or folder against other processes and against other locks of

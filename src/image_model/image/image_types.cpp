@@ -1,5 +1,6 @@
 #include "image_model/image/image_types.h"
 
+#include "platform/record_fields.h"
 #include "platform/string_fields.h"
 
 #include <algorithm>
@@ -8,12 +9,6 @@
 static_assert(sizeof(TIsobrData) == 36);
 
 namespace {
-
-template <class T>
-void WriteField(TByteStream &stream, T value)
-{
-    stream.Write(&value, sizeof value);
-}
 
 // Records that end early are read without an error: what they lack is 0 or empty.
 template <class T>
@@ -37,14 +32,6 @@ QString ReadText(TByteStream &stream)
 QChar ReadChar(TByteStream &stream)
 {
     return QChar(ReadField<char16_t>(stream));
-}
-
-template <class T>
-T ReadExact(TByteStream &stream)
-{
-    T value;
-    stream.ReadExactly(&value, sizeof value);
-    return value;
 }
 
 TIsobrDBID MakeVersion0(bool kino, int numberKart, int numberIssl, int numberIsobr, int dbNumber)
@@ -114,29 +101,29 @@ QString TIsobrDBID::GetIDStr() const
 void TIsobrDBID::LoadFromStream(TByteStream &stream)
 {
     *this = {};
-    DBVersion = ReadExact<std::int32_t>(stream);
-    DBNumber = ReadExact<std::int32_t>(stream);
+    DBVersion = ReadValue<std::int32_t>(stream);
+    DBNumber = ReadValue<std::int32_t>(stream);
     if (DBVersion == 0) {
-        Kino = ReadExact<std::uint8_t>(stream) != 0;
-        NumberKart = ReadExact<std::int32_t>(stream);
-        NumberIssl = ReadExact<std::int32_t>(stream);
-        NumberIsobr = ReadExact<std::int32_t>(stream);
+        Kino = ReadValue<std::uint8_t>(stream) != 0;
+        NumberKart = ReadValue<std::int32_t>(stream);
+        NumberIssl = ReadValue<std::int32_t>(stream);
+        NumberIsobr = ReadValue<std::int32_t>(stream);
     } else if (HasKey(DBVersion)) {
-        ID = ReadExact<std::int32_t>(stream);
+        ID = ReadValue<std::int32_t>(stream);
     }
 }
 
 void TIsobrDBID::SaveToStream(TByteStream &stream) const
 {
-    WriteField<std::int32_t>(stream, DBVersion);
-    WriteField<std::int32_t>(stream, DBNumber);
+    WriteValue<std::int32_t>(stream, DBVersion);
+    WriteValue<std::int32_t>(stream, DBNumber);
     if (DBVersion == 0) {
-        WriteField<std::uint8_t>(stream, Kino);
-        WriteField<std::int32_t>(stream, NumberKart);
-        WriteField<std::int32_t>(stream, NumberIssl);
-        WriteField<std::int32_t>(stream, NumberIsobr);
+        WriteValue<std::uint8_t>(stream, Kino);
+        WriteValue<std::int32_t>(stream, NumberKart);
+        WriteValue<std::int32_t>(stream, NumberIssl);
+        WriteValue<std::int32_t>(stream, NumberIsobr);
     } else if (HasKey(DBVersion)) {
-        WriteField<std::int32_t>(stream, ID);
+        WriteValue<std::int32_t>(stream, ID);
     }
 }
 
@@ -151,11 +138,11 @@ void TProtocolLoadDB_ID::LoadFromStream(TByteStream &stream)
 
 void TProtocolLoadDB_ID::SaveToStream(TByteStream &stream) const
 {
-    WriteField<std::int32_t>(stream, DatabaseID);
-    WriteField<std::int32_t>(stream, CardID);
-    WriteField<std::int32_t>(stream, ProtocolID);
-    WriteField<std::uint8_t>(stream, ProtocolType);
-    WriteField<std::int32_t>(stream, IndexNumber);
+    WriteValue<std::int32_t>(stream, DatabaseID);
+    WriteValue<std::int32_t>(stream, CardID);
+    WriteValue<std::int32_t>(stream, ProtocolID);
+    WriteValue<std::uint8_t>(stream, ProtocolType);
+    WriteValue<std::int32_t>(stream, IndexNumber);
 }
 
 // Unlike its own record, the study's identity is aligned here: the type takes 4 bytes.
@@ -177,16 +164,16 @@ void TRetrieveImageData::LoadFromStream(TByteStream &stream)
 
 void TRetrieveImageData::SaveToStream(TByteStream &stream) const
 {
-    WriteField<std::int32_t>(stream, ProtocolStudyID.DatabaseID);
-    WriteField<std::int32_t>(stream, ProtocolStudyID.CardID);
-    WriteField<std::int32_t>(stream, ProtocolStudyID.ProtocolID);
-    WriteField<std::uint32_t>(stream, ProtocolStudyID.ProtocolType);
-    WriteField<std::int32_t>(stream, ProtocolStudyID.IndexNumber);
+    WriteValue<std::int32_t>(stream, ProtocolStudyID.DatabaseID);
+    WriteValue<std::int32_t>(stream, ProtocolStudyID.CardID);
+    WriteValue<std::int32_t>(stream, ProtocolStudyID.ProtocolID);
+    WriteValue<std::uint32_t>(stream, ProtocolStudyID.ProtocolType);
+    WriteValue<std::int32_t>(stream, ProtocolStudyID.IndexNumber);
     ImageDBID.SaveToStream(stream);
-    WriteField<std::int32_t>(stream, NumberSerii);
-    WriteField<std::int32_t>(stream, NumberIsobr);
-    WriteField<std::uint8_t>(stream, Kino);
-    WriteField<double>(stream, ImageDateTime);
+    WriteValue<std::int32_t>(stream, NumberSerii);
+    WriteValue<std::int32_t>(stream, NumberIsobr);
+    WriteValue<std::uint8_t>(stream, Kino);
+    WriteValue<double>(stream, ImageDateTime);
     StreamWriteAnsiStr(stream, Marker);
     StreamWriteAnsiStr(stream, ImageProps);
 }
@@ -216,21 +203,21 @@ void TLoadImageProtocolData::LoadFromStream(TByteStream &stream)
 
 void TLoadImageProtocolData::SaveToStream(TByteStream &stream) const
 {
-    WriteField<std::int32_t>(stream, NumberKartImg);
-    WriteField<std::int32_t>(stream, NumberIsslImg);
-    WriteField(stream, static_cast<std::int32_t>(ImageDBFilesList.size()));
+    WriteValue<std::int32_t>(stream, NumberKartImg);
+    WriteValue<std::int32_t>(stream, NumberIsslImg);
+    WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(ImageDBFilesList.size()));
     for (const QString &file : ImageDBFilesList)
         StreamWriteUnicodeStr(stream, file);
-    WriteField<double>(stream, DateTimeImgUpdate);
+    WriteValue<double>(stream, DateTimeImgUpdate);
     StreamWriteUnicodeStr(stream, StudyUID);
-    WriteField(stream, static_cast<std::uint8_t>(StudyType));
+    WriteValue<std::uint8_t>(stream, static_cast<std::uint8_t>(StudyType));
     StreamWriteUnicodeStr(stream, StudyTypeName);
-    WriteField<std::int32_t>(stream, StudyOtdelID);
-    WriteField<double>(stream, DateTimeIssl);
+    WriteValue<std::int32_t>(stream, StudyOtdelID);
+    WriteValue<double>(stream, DateTimeIssl);
     StreamWriteUnicodeStr(stream, Vrath);
     StreamWriteUnicodeStr(stream, ArhNumber);
     StreamWriteUnicodeStr(stream, PatientName);
-    WriteField<double>(stream, PatientDateOfBirth);
-    WriteField<char16_t>(stream, PatientSex.unicode());
+    WriteValue<double>(stream, PatientDateOfBirth);
+    WriteValue<char16_t>(stream, PatientSex.unicode());
     StreamWriteUnicodeStr(stream, PatientHomeAddress);
 }

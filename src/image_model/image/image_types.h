@@ -66,6 +66,7 @@ struct TPaletteData {
     std::int8_t Jark = 0, Kontr = 0;
     std::uint8_t UrovenjThern = 0;
     std::int8_t GammaCorr = 0;
+    bool operator==(const TPaletteData &) const = default;
 };
 
 struct TIsobrDataID {

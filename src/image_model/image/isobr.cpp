@@ -3,6 +3,7 @@
 #include "dicom/dataset.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/study_item.h"
+#include "measure/measuring_tools/measuring_tool_list.h"
 #include "platform/rounding.h"
 
 #include <algorithm>
@@ -44,7 +45,7 @@ int StoredValue(const std::uint8_t *pixel, bool isUnsigned)
 
 } // namespace
 
-TIsobr::TIsobr() = default;
+TIsobr::TIsobr() : FMeasuringToolList(std::make_unique<ThxMeasuringToolList>(*this)) {}
 
 TIsobr::~TIsobr()
 {
@@ -102,7 +103,8 @@ void TIsobr::FreeIsobr()
     FIsobrDataID = {};
     FLut.clear();
     FPaletteCustom.clear();
-    FLUTTableChanged = false;
+    FMeasuringToolList->Clear();
+    FLUTTableChanged = FDICOMHeaderChanged = false;
     FModified = FIsKino = FSummaKadrKino = FKinoLoaded = FTomoSyntesis = false;
     FScaleX = FScaleY = 1;
 }

@@ -10,6 +10,8 @@
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
+#include <string>
+#include <string_view>
 
 class QImage;
 class QPainter;
@@ -19,6 +21,7 @@ class TDicomImage;
 class TFileStream;
 class ThxDicomOverlay;
 class ThxMeasuringToolList;
+class TImagesFile;
 class TIsobr;
 class TIsobrItemList;
 class TProtocolItem;
@@ -29,6 +32,11 @@ struct TDisplayMapping;
 using IIsobr = std::shared_ptr<TIsobr>;
 using IProtocolItem = std::shared_ptr<TProtocolItem>;
 using ISeriesItem = std::shared_ptr<TSeriesItem>;
+
+// Where an image's record lies in a file.
+struct TLocalRecordPlace {
+    std::int64_t Position = 0, Size = 0;
+};
 
 // One image in memory: pixels, display state, DICOM header, measurements, and
 // its place in a study and series. A second count, the image references, decides
@@ -172,7 +180,7 @@ public:
     void DrawIsobr(QPainter &painter, int x, int y);
     bool HasOverlay() const { return FDicomOverlay != nullptr; }
     TRect GetOverlayRect() const;
-    ThxMeasuringToolList &MeasuringToolList();
+    ThxMeasuringToolList &MeasuringToolList() { return *FMeasuringToolList; }
 
     // DICOM. A damaged file raises and leaves the image empty; one without a picture is no
     // error. Of cine files onlyFirstFrame makes a still image.
@@ -204,6 +212,19 @@ public:
     void CorrectNumberSeriiIsobr() { UpdateDicomSeriesNumbers(); }
     bool FillProtocolDataFromDicom(TImagesProtocolData2 &data) const;
     void ListAttributes(QStringList &lines) const;
+    std::string GetDicomDatasetText(); // a file of the data set in memory; empty without one
+    void SetDicomDatasetText(std::string_view text);
+
+    // The user's changes to the look of the image, as databases and study packages keep them.
+    // The local database has the header and the look-up table beside them.
+    std::string ImageProperties(bool forLocalDB = false);
+    void SetImageProperties(std::string_view properties); // takes what it can read
+
+    // The whole image as the study's local database keeps it. Afterwards its pixels are read
+    // back from there.
+    TLocalRecordPlace SaveToLocalDBStream(const std::shared_ptr<TImagesFile> &file);
+    void LoadFromLocalDBStream(const std::shared_ptr<TImagesFile> &file, std::int64_t position,
+                               const QString &kinoFileName);
 
 private:
     struct TDIB {
@@ -243,6 +264,15 @@ private:
     void ReadDicomWindow(const TDicomAttributes &source);
     void CreateDicomBuffer(int width, int height, int bitCount);
 
+    std::int64_t PixelSlotSize() const; // in files: room for the image turned by 90 degrees as well
+    void WriteLocalRecord(TByteStream &stream);
+    void WriteRecordWithoutPicture(TByteStream &stream);
+    void ReadLocalRecord(TByteStream &stream, const QString &kinoFileName);
+    void ReadRecordWithoutPicture(TByteStream &stream);
+    void ReadBitmapHeader(TByteStream &stream);
+    void ReadImageProperties(TByteStream &stream);
+    void ReadImageChanges(TByteStream &stream, int version);
+
     // FLock guards the fields. Whoever draws holds FBitsLock shared, without FLock; whoever
     // replaces the pixels or the overlay plane holds it alone, after FLock.
     mutable std::recursive_mutex FLock;
@@ -277,6 +307,9 @@ private:
     TDicomImageDataType FDicomImageDataType = ditImage;
     std::unique_ptr<TDicomDataset> FDicomDataSet;
     TDicomHeaderData FDicomHeaderData;
+    bool FDICOMHeaderChanged = false;
+
+    const std::unique_ptr<ThxMeasuringToolList> FMeasuringToolList;
 };
 
 // Keeps the pixels of an image in memory.

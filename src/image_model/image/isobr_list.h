@@ -1,10 +1,8 @@
 #pragma once
 
-#include "image_model/image/study_item.h"
+#include "image_model/image/series_list.h"
 
-#include <functional>
-#include <mutex>
-#include <vector>
+#include <unordered_map>
 
 // A set of images handed from one component to another. Callers that share it
 // between threads hold Lock while they walk it.
@@ -14,8 +12,9 @@ public:
     int Count() const { return static_cast<int>(FList.size()); }
     const IIsobr &Items(int index) const { return FList[index]; }
     int Add(const IIsobr &item);
-    void Insert(int index, const IIsobr &item);
-    void Delete(int index);
+    void Insert(int index, const IIsobr &item) { FList.insert(FList.begin() + index, item); }
+    void SetItem(int index, const IIsobr &item) { FList[index] = item; }
+    void Delete(int index) { FList.erase(FList.begin() + index); }
     virtual void Clear();
     void Lock() const { FMutex.lock(); }
     void UnLock() const { FMutex.unlock(); }
@@ -25,22 +24,8 @@ protected:
     mutable std::recursive_mutex FMutex;
 };
 
-// The series of the loaded images, in series order.
-class TSeriesList {
-public:
-    int Count() const;
-    ISeriesItem GetSeriesItem(int index) const;
-    void DeleteSeries(TSeriesItem *series);
-
-private:
-    friend class TIsobrList;
-    std::vector<ISeriesItem> FList;
-    int FSeriesNextID = 0;
-    mutable std::recursive_mutex FMutex;
-};
-
 // Orders two images as a viewer shows them: study, still before cine, mammography
-// view, series, phase or date, image number.
+// view, series, image number. See TSeriesKey on how to use it.
 int CompareImages(const IIsobr &a, const IIsobr &b);
 
 // The loaded images of one viewer in that order, with their studies and series.
@@ -50,29 +35,46 @@ public:
     TIsobrList();
     ~TIsobrList() override;
     void Clear() override;
-    void ClearLocalDatabase();
+    void ClearLocalDatabase(); // and the studies' files
 
     // The index at which the image stands; -1 when it is refused.
     int AddNewIsobr(const IIsobr &item, bool mgImagesProcess, int numberPhase);
     void AddIsobrList(const TIsobrItemList &list);
+    void AddNewSeries(); // images made from now on belong to the next series
     IProtocolItem FindAddProtocol(const TImagesProtocolData2 &data, int serialNumber);
+    IProtocolItem FindAddProtocol(const TImagesProtocolID &id, const TProtocolDataImageLoad &data,
+                                  int serialNumber);
     IProtocolItem FindAddProtocol(const IProtocolItem &protocol);
     IProtocolItem FindAddProtocol(const TProtocolLoadDB_ID &id, const TLoadImageProtocolData &data);
     IProtocolItem FindAddProtocolStudyUID(const TImagesProtocolData2 &data);
-    IProtocolItem ProtocolCurr() const;
+    int GetMaxSerialNumberProtocol() const; // 0 without studies
+    IProtocolItem ProtocolCurr() const;     // the first one, or null
     QString PatientNameCurr() const;
     int ProtocolCount() const;
     IProtocolItem GetProtocolItem(int index) const;
-    TSeriesList &SeriesList() { return FSeriesList; }
-    bool FindSerijID(int seriesID, int &index) const;
+    TSeriesList &SeriesList() { return *FSeriesList; }
+    bool FindSerijID(int seriesID, int &index) const { return FSeriesList->FindSerijID(seriesID, index); }
     bool FindImage(const TIsobrDBID &id) const;
+    // The image that the view's header refers to, such as the scout of a slice.
     IIsobr FindIsobrForInstanceUID(const IIsobr &view);
     void DeleteIsobr(const IIsobr &item);
     void DeleteIsobrInd(int index);
-    int LastNumberSerii() const;
-    int LastNumberIsobr() const;
-    int LastNumberKino() const;
+    // The highest numbers in use, from which new images are numbered.
+    int LastNumberSerii() const { return FLastNumberSerii; }
+    int LastNumberIsobr() const { return FLastNumberIsobr; }
+    int LastNumberKino() const { return FLastNumberKino; }
 
 private:
-    TSeriesList FSeriesList;
+    template <class TMatches, class TMake>
+    IProtocolItem FindAddStudy(TMatches &&matches, TMake &&make);
+    std::vector<IProtocolItem> TakeStudies();
+    void ClearImages();
+    void CheckLastIsobrID(TIsobr &image);
+
+    std::vector<IProtocolItem> FProtocolList; // by serial number
+    mutable std::recursive_mutex FProtocolLock;
+    const std::shared_ptr<TSeriesList> FSeriesList;
+    std::unordered_map<QString, IIsobr> FImagesByUID; // that were asked for since the list changed
+    std::atomic<int> FLastNumberIsobr = 0, FLastNumberSerii = 1, FLastNumberKino = 0;
+    bool FLastIsobrIDChanged = false;
 };

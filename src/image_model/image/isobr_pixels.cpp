@@ -72,13 +72,17 @@ void TIsobr::SetPixelPlace(TPixelPlace place)
     FCurrPixels = std::move(place);
 }
 
+std::int64_t TIsobr::PixelSlotSize() const
+{
+    return std::max(SizeIsobr(), ScanLineBytes(Height(), FDIB.BitCount) * Width());
+}
+
 void TIsobr::SavePixelsToTempStream()
 {
     const std::scoped_lock lock(FLock);
     if (FIsKino || FDIB.Bits.Empty() || !FProtocolData)
         return;
-    // Room for the image turned by 90 degrees as well.
-    const std::int64_t needed = std::max(SizeIsobr(), ScanLineBytes(Height(), FDIB.BitCount) * Width());
+    const std::int64_t needed = PixelSlotSize();
     std::shared_ptr<TPixelStore> store = FProtocolData->PixelsTempStore();
     if (store != FTempPixels.Store || needed > FTempSlotSize) {
         FTempPixels = {std::move(store), -1};

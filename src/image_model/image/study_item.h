@@ -3,13 +3,33 @@
 #include "image_model/image/isobr.h"
 
 class TldbProtocolImages;
+class TPixelStore;
 class TSeriesList;
+
+// What a host tells of a study when it opens its images.
+struct TProtocolDataImageLoad {
+    int NumberKartImg = 0, NumberIsslImg = 0;
+    TDateTime DateTimeImgUpdate = 0;
+    QString NumberDiskImage;
+    QString FIO;
+    TDateTime DateRoshd = 0;
+    QChar Pol;
+    TDateTime DateTimeIssl = 0;
+    TDiagnostProtocolType StudyType = 0;
+    QString StudyTypeName;
+    int StudyOtdelID = 0;
+    QString Vrath, DomAdres, ArhNumber;
+};
+
+// While it is set, patients are shown without their names.
+inline std::atomic<bool> PatientAnonymization = false;
 
 // A loaded study: its record, and the local database that holds its images.
 class TProtocolItem {
 public:
     TProtocolItem(const TImagesProtocolData2 &data, int serialNumber);
     TProtocolItem(const TImagesProtocolID &id, int serialNumber);
+    TProtocolItem(const TImagesProtocolID &id, const TProtocolDataImageLoad &data, int serialNumber);
     TProtocolItem(const TProtocolLoadDB_ID &id, const TLoadImageProtocolData &data);
     ~TProtocolItem();
 
@@ -27,24 +47,25 @@ private:
 };
 
 // A series: it leaves its list when the last image lets go of it.
-class TSeriesItem : public std::enable_shared_from_this<TSeriesItem> {
+class TSeriesItem {
 public:
-    TSeriesItem(const TSeriesData &data, const IProtocolItem &protocol, TSeriesList *owner, int id);
+    TSeriesItem(const TSeriesData &data, const IProtocolItem &protocol, std::weak_ptr<TSeriesList> owner,
+                int id);
 
     TSeriesData &SeriesData() { return FSeriesData; }
     const IProtocolItem &Protocol() const { return FProtocol; }
     int SeriesID() const { return FSeriesID; }
     void SetSeriesID(int value) { FSeriesID = value; }
-    TSeriesList *Owner() const { return FOwner; }
-    void SetOwner(TSeriesList *value) { FOwner = value; }
+    std::shared_ptr<TSeriesList> Owner() const { return FOwner.load().lock(); }
+    void SetOwner(std::weak_ptr<TSeriesList> value) { FOwner = std::move(value); }
     int IsobrCount() const { return FIsobrCount; }
-    void IncIsobrCount();
+    void IncIsobrCount() { ++FIsobrCount; }
     void DecIsobrCount();
 
 private:
-    IProtocolItem FProtocol;
+    const IProtocolItem FProtocol;
     TSeriesData FSeriesData;
-    int FSeriesID = 0;
-    std::atomic<int> FIsobrCount = 0;
-    std::atomic<TSeriesList *> FOwner = nullptr;
+    std::atomic<int> FSeriesID = 0;
+    std::atomic<int> FIsobrCount = 0; // images of one series change it from several threads
+    std::atomic<std::weak_ptr<TSeriesList>> FOwner;
 };

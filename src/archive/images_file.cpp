@@ -1,0 +1,110 @@
+#include "archive/images_file.h"
+
+#include "platform/file_lock.h"
+
+#include <cerrno>
+#include <stdexcept>
+
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+TImagesFile::TImagesFile(const QString &fileName) : FFile(fileName)
+{
+    if (!FFile.open(QIODevice::ReadWrite | QIODevice::Unbuffered)
+        || flock(FFile.handle(), LOCK_SH | LOCK_NB) != 0)
+        RaiseError("Cannot open file");
+}
+
+std::size_t TImagesFile::ReadImagePixels(std::int64_t position, std::span<std::uint8_t> pixels)
+{
+    std::size_t done = 0;
+    while (done < pixels.size()) {
+        const ssize_t n = pread(FFile.handle(), pixels.data() + done, pixels.size() - done,
+                                position + static_cast<std::int64_t>(done));
+        if (n < 0 && errno == EINTR)
+            continue;
+        if (n < 0)
+            RaiseError("Cannot read file");
+        if (n == 0)
+            break;
+        done += static_cast<std::size_t>(n);
+    }
+    return done;
+}
+
+void TImagesFile::Write(std::int64_t position, TByteSpan bytes)
+{
+    while (!bytes.empty()) {
+        const ssize_t n = pwrite(FFile.handle(), bytes.data(), bytes.size(), position);
+        if (n < 0 && errno == EINTR)
+            continue;
+        if (n <= 0)
+            RaiseError("Cannot write file");
+        position += n;
+        bytes = bytes.subspan(static_cast<std::size_t>(n));
+    }
+}
+
+std::int64_t TImagesFile::SaveImagePixels(std::int64_t position, std::span<const std::uint8_t> pixels,
+                                          std::int64_t slotSize)
+{
+    if (position < 0)
+        return Append({}, pixels, slotSize);
+    Write(position, pixels);
+    return position;
+}
+
+std::int64_t TImagesFile::Append(TByteSpan head, TByteSpan pixels, std::int64_t slotSize)
+{
+    const std::scoped_lock lock(FAppendLock);
+    const std::int64_t start = Size(), slot = start + static_cast<std::int64_t>(head.size());
+    try {
+        Write(start, head);
+        Write(slot, pixels);
+        if (slotSize > static_cast<std::int64_t>(pixels.size()))
+            SetSize(slot + slotSize);
+    } catch (...) {
+        SetSize(start); // a full disk gets back what did not become a record
+        throw;
+    }
+    return start;
+}
+
+std::int64_t TImagesFile::Size() const
+{
+    struct stat opened;
+    if (fstat(FFile.handle(), &opened) != 0)
+        RaiseError("Cannot read file");
+    return opened.st_size;
+}
+
+void TImagesFile::SetSize(std::int64_t size)
+{
+    if (ftruncate(FFile.handle(), size) != 0)
+        RaiseError("Cannot resize file");
+}
+
+bool TImagesFile::IsNamed(const QString &fileName) const
+{
+    return IsFileNamed(FFile.handle(), fileName);
+}
+
+bool TImagesFile::TakeAlone()
+{
+    return flock(FFile.handle(), LOCK_EX | LOCK_NB) == 0;
+}
+
+void TImagesFile::RaiseError(const char *action) const
+{
+    throw std::runtime_error(QString("%1 \"%2\". %3")
+                                 .arg(QLatin1String(action), FFile.fileName(), qt_error_string(errno))
+                                 .toStdString());
+}
+
+std::size_t TImagesFileReader::Read(void *buffer, std::size_t count)
+{
+    const std::size_t n = FFile.ReadImagePixels(FPosition, {static_cast<std::uint8_t *>(buffer), count});
+    FPosition += static_cast<std::int64_t>(n);
+    return n;
+}

@@ -1,0 +1,375 @@
+#include "archive/local_images.h"
+
+#include "archive/images_file.h"
+#include "archive/protocol_record.h"
+#include "image_model/image/study_item.h"
+#include "platform/exception_text.h"
+#include "platform/folders.h"
+#include "platform/temp_folder.h"
+
+#include <QDir>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <stdexcept>
+#include <thread>
+
+#include <unistd.h>
+
+namespace {
+
+std::mutex RootLock;
+QString Root;
+
+// Ends a cycle however it ends.
+class TLockEnd {
+public:
+    explicit TLockEnd(TldbProtocolImages &database) : FDatabase(database) {}
+    ~TLockEnd() { FDatabase.UnLockDatabase(); }
+    TLockEnd(const TLockEnd &) = delete;
+    TLockEnd &operator=(const TLockEnd &) = delete;
+
+private:
+    TldbProtocolImages &FDatabase;
+};
+
+[[noreturn]] void Raise(const QString &text)
+{
+    throw std::runtime_error(text.toStdString());
+}
+
+} // namespace
+
+QString LocalDBImagesRoot()
+{
+    const std::scoped_lock lock(RootLock);
+    return Root.isEmpty() ? TempFolder() + "/kzTempDBIMG" : Root;
+}
+
+void SetLocalDBImagesRoot(const QString &folder)
+{
+    const std::scoped_lock lock(RootLock);
+    Root = folder;
+}
+
+QString GetLocalDBProtocolPath(const TProtocolLoadDB_ID &protocol)
+{
+    const QString study =
+        QString::asprintf("%d.%d.%d", protocol.ProtocolType, protocol.CardID, protocol.ProtocolID);
+    const QString database =
+        protocol.DatabaseID == -1 ? QString() : QString::number(protocol.DatabaseID) + '.';
+    return LocalDBImagesRoot() + '/' + database + study;
+}
+
+TldbProtocolImages::TldbProtocolImages(const TProtocolLoadDB_ID &protocol)
+    : FProtocolID(protocol),
+      FPathDBFiles(GetLocalDBProtocolPath(protocol)),
+      FProtocolDataFile(FPathDBFiles + "/protocol.dat"),
+      FImagesDataFile(FPathDBFiles + "/images.dat"),
+      FImages(FPathDBFiles + "/images.idx")
+{
+    if (!QDir().mkpath(FPathDBFiles))
+        Raise(QString("Ошибка создания папки локальной БД изображений \"%1\".").arg(FPathDBFiles));
+    LockDatabase();
+    UnLockDatabase();
+}
+
+TldbProtocolImages::~TldbProtocolImages()
+{
+    // In use elsewhere: whoever closes it last tidies it up.
+    try {
+        if (!FLockFile.Locked())
+            LockDatabase();
+        CloseDatabase();
+    } catch (const std::exception &) {
+    }
+}
+
+void TldbProtocolImages::CloseDatabase()
+{
+    std::int64_t end = 0;
+    for (const TldbImageData &entry : FImages.Items())
+        if (entry.ImageState != isImportedTemporary)
+            end = std::max(end, entry.ImageDataStartPos + entry.ImageDataSize);
+    if (FDeleteImages && FImagesData->Size() > end && FImagesData->TakeAlone())
+        FImagesData->SetSize(end);
+
+    if (std::erase_if(FImages.Items(),
+                      [](const TldbImageData &entry) { return entry.ImageState == isImportedTemporary; })
+            > 0
+        || FImages.Changed())
+        FImages.SaveToIndexFile();
+    if (!FImages.Items().empty() || !FImagesData->TakeAlone())
+        return;
+    for (const char *name : {"protocol.dat", "images.dat", "images.idx", "lock"})
+        QFile::remove(FPathDBFiles + '/' + name);
+    QDir().rmdir(FPathDBFiles); // stays when archive or cine files are in it
+}
+
+void TldbProtocolImages::LockDatabase()
+{
+    const auto start = std::chrono::steady_clock::now();
+    for (;;) {
+        try {
+            TryLockDatabase();
+            return;
+        } catch (const std::exception &) {
+            if (std::chrono::steady_clock::now() - start >= BusyTimeout)
+                Raise("Локальная БД изображений занята другой формой или приложением.\r\n"
+                      "Пожалуйста, подождите и повторите.\r\n"
+                      + CurrentExceptionText());
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+}
+
+void TldbProtocolImages::TryLockDatabase()
+{
+    const std::scoped_lock lock(FCriticalSection);
+    if (FLockFile.Locked())
+        Raise("БД уже заблокирована");
+    QDir().mkpath(FPathDBFiles); // another object may have removed it when it closed
+    if (!FLockFile.TryLock(FPathDBFiles + "/lock", TLockKind::Exclusive))
+        Raise(qt_error_string(errno));
+    try {
+        // Others may have filled or emptied the database since.
+        if (!FImagesData || !FImagesData->IsNamed(FImagesDataFile))
+            FImagesData = std::make_shared<TImagesFile>(FImagesDataFile);
+        FImages.Refresh();
+    } catch (...) {
+        FLockFile.Unlock();
+        throw;
+    }
+}
+
+void TldbProtocolImages::UnLockDatabase()
+{
+    const std::scoped_lock lock(FCriticalSection);
+    FLockFile.Unlock();
+}
+
+// Open images go on reading the old data file, here and in other processes.
+void TldbProtocolImages::EmptyDatabase()
+{
+    FImages.Clear();
+    FImages.SaveToIndexFile();
+    QFile::remove(FImagesDataFile);
+    FImagesData = std::make_shared<TImagesFile>(FImagesDataFile);
+}
+
+void TldbProtocolImages::WriteProtocolRecord(TDateTime updated, TDateTime lastUse) const
+{
+    TldbProtocolRecord{FProtocolID, updated, lastUse}.SaveToFile(FProtocolDataFile);
+}
+
+void TldbProtocolImages::BeginFilling(bool fullLoad)
+{
+    LockDatabase();
+    const std::scoped_lock lock(FCriticalSection);
+    try {
+        if (fullLoad || !QFile::exists(FProtocolDataFile))
+            WriteProtocolRecord(0, 0);
+        if (fullLoad)
+            EmptyDatabase();
+    } catch (...) {
+        UnLockDatabase();
+        throw;
+    }
+}
+
+void TldbProtocolImages::FinishFilling(TDateTime dateUpdates)
+{
+    const TLockEnd end(*this);
+    const std::scoped_lock lock(FCriticalSection);
+    FServerImages = false;
+    WriteProtocolRecord(dateUpdates, NowDateTime());
+    FImages.SaveToIndexFile();
+}
+
+void TldbProtocolImages::StartSaveImages(bool fullLoad)
+{
+    BeginFilling(fullLoad);
+}
+
+void TldbProtocolImages::FinishSaveImages(TDateTime dateUpdates)
+{
+    FinishFilling(dateUpdates);
+}
+
+void TldbProtocolImages::SaveImage(TIsobr &image, TldbImageState state, const std::string &properties)
+{
+    const std::scoped_lock lock(FCriticalSection);
+    AddImage(image, FImagesData, state, properties);
+}
+
+void TldbProtocolImages::AddImage(TIsobr &image, const std::shared_ptr<TImagesFile> &file,
+                                  TldbImageState state, const std::string &properties)
+{
+    TldbImageData entry;
+    const TLocalRecordPlace place = image.SaveToLocalDBStream(file);
+    entry.ImageDataStartPos = place.Position;
+    entry.ImageDataSize = place.Size;
+    const IProtocolItem study = image.Protocol();
+    entry.ProtocolSerialNumber = study ? study->SerialNumber() : 0;
+    entry.ImageDBID = image.IsobrDBID().GetIDStr();
+    const TIsobrDataID &id = image.DataID();
+    entry.NumberSerii = id.NumberSerii;
+    entry.NumberIsobr = id.NumberIsobr;
+    entry.Kino = image.IsKino();
+    entry.KinoFileName = image.KinoFileName();
+    entry.ImageDateTime = id.DateTime;
+    entry.ImageProps = properties;
+    entry.ImageState = state;
+    entry.MGIndex = id.MGIndex;
+    entry.SeriesUID = image.SeriesUID();
+    FImages.AddImage(std::move(entry));
+}
+
+bool TldbProtocolImages::StartLoadImages(const TStudyLoadDBData &study, int &imagesCount)
+{
+    LockDatabase();
+    const std::scoped_lock lock(FCriticalSection);
+    TldbProtocolRecord record;
+    if (!record.LoadFromFile(FProtocolDataFile) || record.Updated < study.StudyData.DateTimeImgUpdate
+        || record.Protocol.CardID != study.StudyID.CardID
+        || record.Protocol.ProtocolID != study.StudyID.ProtocolID
+        || record.Protocol.ProtocolType != study.StudyID.ProtocolType
+        || (!record.OlderForm && record.Protocol.DatabaseID != study.StudyID.DatabaseID)
+        || !FImages.OpenSuccessfully())
+        return false;
+    record.LastUse = NowDateTime();
+    record.SaveToFile(FProtocolDataFile);
+    imagesCount = static_cast<int>(FImages.Items().size());
+    FImagesCurrIndex = 0;
+    return true;
+}
+
+bool TldbProtocolImages::LoadNextImage(TIsobr &image)
+{
+    const std::scoped_lock lock(FCriticalSection);
+    if (FImagesCurrIndex >= FImages.Items().size())
+        return false;
+    const TldbImageData &entry = FImages.Items()[FImagesCurrIndex++];
+    if (entry.ImageState != isImportedTemporary)
+        LoadImageFromEntry(image, entry);
+    return true;
+}
+
+void TldbProtocolImages::FinishLoadImages()
+{
+    UnLockDatabase();
+}
+
+void TldbProtocolImages::LoadImageFromEntry(TIsobr &image, const TldbImageData &entry)
+{
+    image.LoadFromLocalDBStream(FImagesData, entry.ImageDataStartPos, entry.KinoFileName);
+    if (!entry.ImageProps.empty())
+        image.SetImageProperties(entry.ImageProps);
+    image.SetIsSavedBD(true);
+    image.SetModified(false);
+}
+
+void TldbProtocolImages::PrepareForLoadImages(bool fullLoad)
+{
+    BeginFilling(fullLoad);
+    const std::scoped_lock lock(FCriticalSection);
+    FServerImages = !fullLoad;
+    for (TldbImageData &entry : FImages.Items())
+        entry.SynchronizeDB = false;
+}
+
+bool TldbProtocolImages::LoadImage(TIsobr &image, const TRetrieveImageData &data)
+{
+    const std::scoped_lock lock(FCriticalSection);
+    TldbImageData *entry = FServerImages ? FImages.FindImageData(data.ImageDBID.GetIDStr()) : nullptr;
+    if (!entry || entry->ImageState == isImportedTemporary)
+        return false;
+    entry->SynchronizeDB = true;
+    LoadImageFromEntry(image, *entry);
+    return true;
+}
+
+void TldbProtocolImages::UnPrepareForLoadImages(TDateTime dateUpdates)
+{
+    FinishFilling(dateUpdates);
+}
+
+// The file has no name from the start, so that nothing is left of it after a crash.
+std::shared_ptr<TImagesFile> TldbProtocolImages::TempFile()
+{
+    const std::scoped_lock lock(FTempFileLock);
+    if (!FImagesDataTemp) {
+        const QString name = FPathDBFiles + "/images.tmp";
+        FImagesDataTemp = std::make_shared<TImagesFile>(name);
+        QFile::remove(name);
+    }
+    return FImagesDataTemp;
+}
+
+std::shared_ptr<TPixelStore> TldbProtocolImages::PixelsTempStore()
+{
+    return TempFile();
+}
+
+void TldbProtocolImages::SaveImageTemp(TIsobr &image)
+{
+    static std::atomic<int> lastID = 0;
+    const std::scoped_lock lock(FCriticalSection);
+    image.SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer1(++lastID, -getpid()));
+    AddImage(image, TempFile(), isImportedTemporary, {});
+}
+
+void TldbProtocolImages::SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsobrDBID &oldID)
+{
+    const std::scoped_lock lock(FCriticalSection);
+    if (image.IsKino())
+        image.MoveKinoFile(GetImageKinoFileName(image.IsobrDBID()));
+    AddImage(image, FImagesData, isSavedToServer, {});
+    FImages.DeleteImage(oldID.GetIDStr());
+}
+
+void TldbProtocolImages::DeleteImage(const TIsobr &image)
+{
+    const std::scoped_lock lock(FCriticalSection);
+    FImages.DeleteImage(image.IsobrDBID().GetIDStr());
+    FDeleteImages = true;
+}
+
+void TldbProtocolImages::UpdateImageProps(TIsobr &image)
+{
+    std::string properties = image.ImageProperties();
+    const std::scoped_lock lock(FCriticalSection);
+    if (TldbImageData *entry = FImages.FindImageData(image.IsobrDBID().GetIDStr())) {
+        entry->ImageProps = std::move(properties);
+        FImages.SetChanged();
+    }
+}
+
+void TldbProtocolImages::SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate)
+{
+    const std::scoped_lock lock(FCriticalSection);
+    WriteProtocolRecord(dateTimeUpdate, NowDateTime());
+}
+
+void TldbProtocolImages::ClearDatabase()
+{
+    LockDatabase();
+    const TLockEnd end(*this);
+    const std::scoped_lock lock(FCriticalSection);
+    for (const QString &file : ListFiles(FPathDBFiles, "*.hxi?"))
+        QFile::remove(file);
+    EmptyDatabase();
+    const std::scoped_lock tempLock(FTempFileLock);
+    FImagesDataTemp.reset();
+}
+
+QString TldbProtocolImages::GetImageArchiveFileName(const TIsobrDBID &id) const
+{
+    return FPathDBFiles + '/' + id.GetIDStr() + ".hxia";
+}
+
+QString TldbProtocolImages::GetImageKinoFileName(const TIsobrDBID &id) const
+{
+    return FPathDBFiles + '/' + id.GetIDStr() + ".hxik";
+}

@@ -1,0 +1,92 @@
+#pragma once
+
+#include "archive/images_index.h"
+#include "image_model/image/isobr.h"
+#include "platform/file_lock.h"
+
+#include <chrono>
+#include <mutex>
+
+class TImagesFile;
+
+// The folder with the local image databases of all studies. Unless it is set, they are
+// temporary files of this process.
+QString LocalDBImagesRoot();
+void SetLocalDBImagesRoot(const QString &folder);
+// The folder of one study in it.
+QString GetLocalDBProtocolPath(const TProtocolLoadDB_ID &protocol);
+
+// The images of one study on the local disk. Loaded images are added to it and read
+// their pixels back from it; with a host, the next opening of the study takes its images
+// from here too. Several windows and processes can have one study open: the folder is
+// locked while one of them fills or reads it.
+class TldbProtocolImages {
+public:
+    explicit TldbProtocolImages(const TProtocolLoadDB_ID &protocol);
+    ~TldbProtocolImages();
+    TldbProtocolImages(const TldbProtocolImages &) = delete;
+    TldbProtocolImages &operator=(const TldbProtocolImages &) = delete;
+
+    // Waits for the folder as long as BusyTimeout, then raises.
+    void LockDatabase();
+    void UnLockDatabase();
+
+    // Filling the database holds the lock from Start to Finish. A full load begins with an
+    // empty one; open images keep the pixels that they had in the old.
+    void StartSaveImages(bool fullLoad);
+    void SaveImage(TIsobr &image, TldbImageState state, const std::string &properties);
+    void FinishSaveImages(TDateTime dateUpdates);
+
+    // Loading from it holds the lock from Start to Finish, whatever Start answers: false
+    // when the database is older than the study's images or is another's.
+    bool StartLoadImages(const TStudyLoadDBData &study, int &imagesCount);
+    bool LoadNextImage(TIsobr &image); // true for an entry passed over, too: the image stays empty
+    void FinishLoadImages();
+
+    // Loading a server's list of images, of which LoadImage finds those that are here. What
+    // neither it nor SaveImage has named by the end leaves the database.
+    void PrepareForLoadImages(bool fullLoad);
+    bool LoadImage(TIsobr &image, const TRetrieveImageData &data);
+    void UnPrepareForLoadImages(TDateTime dateUpdates);
+
+    // Images that were made or imported here wait in a temporary file, under a temporary
+    // identity, until they are saved to a server.
+    void SaveImageTemp(TIsobr &image);
+    void SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsobrDBID &oldID);
+    std::shared_ptr<TPixelStore> PixelsTempStore();
+
+    void DeleteImage(const TIsobr &image);
+    void UpdateImageProps(TIsobr &image);
+    void SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate);
+    void ClearDatabase();
+    QString GetImageArchiveFileName(const TIsobrDBID &id) const;
+    QString GetImageKinoFileName(const TIsobrDBID &id) const;
+
+    static inline std::chrono::milliseconds BusyTimeout{5000};
+
+private:
+    void TryLockDatabase();
+    void Open();
+    void EmptyDatabase();
+    void BeginFilling(bool fullLoad);
+    void FinishFilling(TDateTime dateUpdates);
+    void AddImage(TIsobr &image, const std::shared_ptr<TImagesFile> &file, TldbImageState state,
+                  const std::string &properties);
+    void LoadImageFromEntry(TIsobr &image, const TldbImageData &entry);
+    void WriteProtocolRecord(TDateTime updated, TDateTime lastUse) const;
+    std::shared_ptr<TImagesFile> TempFile();
+    void CloseDatabase();
+
+    const TProtocolLoadDB_ID FProtocolID;
+    const QString FPathDBFiles, FProtocolDataFile, FImagesDataFile;
+    TldbImageDataList FImages;
+    std::shared_ptr<TImagesFile> FImagesData, FImagesDataTemp;
+    std::size_t FImagesCurrIndex = 0;
+    bool FServerImages = false; // LoadImage can find some
+    bool FDeleteImages = false; // the data file may be longer than its images
+    TFileLock FLockFile;
+    // Images ask for the temporary file with their own lock held, and the database
+    // locks images under FCriticalSection: so that file has a lock of its own.
+    std::recursive_mutex FCriticalSection;
+    std::mutex FTempFileLock;
+};

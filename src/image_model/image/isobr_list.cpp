@@ -1,0 +1,217 @@
+#include "image_model/image/isobr_list.h"
+
+#include "archive/local_images.h"
+#include "image_model/image/mammography.h"
+#include "platform/binary_search.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+struct TImageKey {
+    TSeriesKey Series;
+    int NumberIsobr;
+    TDateTime DateTime;
+};
+
+TImageKey KeyOf(const IIsobr &image)
+{
+    const TIsobrDataID &id = image->DataID();
+    const IProtocolItem study = image->Protocol();
+    return {{study ? study->SerialNumber() : 0, image->IsKino(), id.MGIndex, id.NumberSerii,
+             image->SeriesUID(), static_cast<std::uint16_t>(id.NumberPhase), id.DateTime},
+            id.NumberIsobr,
+            id.DateTime};
+}
+
+int Compare(const TImageKey &a, const TImageKey &b)
+{
+    if (const int order = a.Series.Compare(b.Series))
+        return order;
+    if (a.NumberIsobr != b.NumberIsobr)
+        return a.NumberIsobr < b.NumberIsobr ? -1 : 1;
+    return (a.DateTime > b.DateTime) - (a.DateTime < b.DateTime);
+}
+
+// Some devices add pictures of a pixel or two to a series.
+bool IsShown(const TIsobr &image)
+{
+    switch (image.DicomImageDataType()) {
+    case ditOther:
+        return false;
+    case ditImage:
+    case ditStructuredReportWithImage:
+        return image.Width() > 2 && image.Height() > 2;
+    default:
+        return true;
+    }
+}
+
+TSeriesData SeriesDataOf(TIsobr &image, int mgIndex, int numberPhase)
+{
+    const TIsobrDataID &id = image.DataID();
+    return {image.SeriesUID(), id.NumberSerii, static_cast<std::uint16_t>(numberPhase),
+            mgIndex,           image.IsKino(), image.DicomHeaderData().SeriesDescript,
+            id.DateTime};
+}
+
+void Raise(std::atomic<int> &number, int value, bool &changed)
+{
+    if (number >= value)
+        return;
+    number = value;
+    changed = true;
+}
+
+} // namespace
+
+int CompareImages(const IIsobr &a, const IIsobr &b)
+{
+    return Compare(KeyOf(a), KeyOf(b));
+}
+
+int TIsobrItemList::Add(const IIsobr &item)
+{
+    FList.push_back(item);
+    return Count() - 1;
+}
+
+void TIsobrItemList::Clear()
+{
+    std::vector<IIsobr> dropped; // let go after the lock: a study closes its files with its last image
+    const std::scoped_lock lock(FMutex);
+    dropped.swap(FList);
+}
+
+TIsobrList::TIsobrList() : FSeriesList(std::make_shared<TSeriesList>()) {}
+
+TIsobrList::~TIsobrList()
+{
+    TIsobrList::Clear();
+}
+
+void TIsobrList::ClearImages()
+{
+    std::unordered_map<QString, IIsobr> dropped;
+    {
+        const std::scoped_lock lock(FMutex);
+        dropped.swap(FImagesByUID);
+        FLastNumberIsobr = FLastNumberKino = 0;
+        FLastNumberSerii = 1;
+        FLastIsobrIDChanged = false;
+    }
+    TIsobrItemList::Clear();
+    FSeriesList->Clear();
+}
+
+void TIsobrList::Clear()
+{
+    ClearImages();
+    TakeStudies();
+}
+
+void TIsobrList::ClearLocalDatabase()
+{
+    ClearImages();
+    for (const IProtocolItem &study : TakeStudies())
+        study->LocalDB().ClearDatabase();
+}
+
+int TIsobrList::AddNewIsobr(const IIsobr &item, bool mgImagesProcess, int numberPhase)
+{
+    if (!IsShown(*item))
+        return -1;
+    const IProtocolItem study = item->Protocol();
+    if (!study)
+        throw std::runtime_error("Ошибка вставки нового изображения (TIsobrList.AddNewIsobr).\r\n"
+                                 " Поле \"Protocol\" не заполнено.");
+    const int mgIndex = mgImagesProcess ? MGViewIndex(*item) : 0;
+    FindAddProtocol(study);
+    FSeriesList->AddImage(*item, study, SeriesDataOf(*item, mgIndex, numberPhase));
+    item->SetModified(false);
+    item->DataID().MGIndex = mgIndex;
+    item->DataID().NumberPhase = numberPhase;
+
+    const TImageKey key = KeyOf(item);
+    const std::scoped_lock lock(FMutex);
+    int index = 0;
+    if (BinarySearchList(
+            FList, [&key](const IIsobr &image) { return Compare(KeyOf(image), key); }, index))
+        ++index;
+    Insert(index, item);
+    CheckLastIsobrID(*item);
+    FImagesByUID.clear();
+    return index;
+}
+
+void TIsobrList::AddIsobrList(const TIsobrItemList &list)
+{
+    list.Lock();
+    const std::shared_ptr<const TIsobrItemList> unlock(&list, [](const auto *locked) { locked->UnLock(); });
+    for (int i = 0; i < list.Count(); ++i)
+        AddNewIsobr(list.Items(i), false, 0);
+}
+
+void TIsobrList::CheckLastIsobrID(TIsobr &image)
+{
+    const TIsobrDataID &id = image.DataID();
+    if (image.IsKino()) {
+        FLastNumberKino = std::max<int>(FLastNumberKino, id.NumberSerii);
+        return;
+    }
+    if (FLastNumberSerii < id.NumberSerii)
+        FLastNumberIsobr = 0;
+    Raise(FLastNumberSerii, id.NumberSerii, FLastIsobrIDChanged);
+    Raise(FLastNumberIsobr, id.NumberIsobr, FLastIsobrIDChanged);
+}
+
+void TIsobrList::AddNewSeries()
+{
+    const std::scoped_lock lock(FMutex);
+    if (!FLastIsobrIDChanged)
+        return;
+    ++FLastNumberSerii;
+    FLastNumberIsobr = 0;
+    FLastIsobrIDChanged = false;
+}
+
+bool TIsobrList::FindImage(const TIsobrDBID &id) const
+{
+    const std::scoped_lock lock(FMutex);
+    return std::ranges::any_of(FList, [&id](const IIsobr &image) { return image->IsobrDBID() == id; });
+}
+
+// Views ask at every paint, so the answers are kept until an image comes or goes.
+IIsobr TIsobrList::FindIsobrForInstanceUID(const IIsobr &view)
+{
+    const QString uid = view->DicomHeaderData().RefSOPInstanceUID;
+    if (uid.isEmpty())
+        return {};
+    const std::scoped_lock lock(FMutex);
+    const auto [known, isNew] = FImagesByUID.try_emplace(uid);
+    if (isNew) {
+        const auto found = std::ranges::find_if(
+            FList, [&uid](const IIsobr &image) { return image->SOPInstanceUID() == uid; });
+        if (found != FList.end())
+            known->second = *found;
+    }
+    return known->second;
+}
+
+void TIsobrList::DeleteIsobr(const IIsobr &item)
+{
+    const IIsobr kept = item; // the argument may be an entry of this list
+    const std::scoped_lock lock(FMutex);
+    FImagesByUID.clear();
+    std::erase(FList, kept);
+    for (const IIsobr &image : FList)
+        if (image->RefImage() == kept)
+            image->SetRefImage(nullptr);
+}
+
+void TIsobrList::DeleteIsobrInd(int index)
+{
+    const std::scoped_lock lock(FMutex);
+    DeleteIsobr(FList[index]);
+}

@@ -1,0 +1,121 @@
+#include "image_model/image/isobr_list.h"
+#include "platform/binary_search.h"
+
+#include <algorithm>
+
+// The studies of the loaded images.
+
+namespace {
+
+// Studies of several lists can have one serial number.
+bool IsStudy(const TImagesProtocolData2 &study, const TProtocolLoadDB_ID &id)
+{
+    return study.DatabaseID == id.DatabaseID && study.NumberKartProt == id.CardID
+           && study.NumberIsslProt == id.ProtocolID && study.ProtocolType == id.ProtocolType;
+}
+
+} // namespace
+
+// A new study opens its folder, for which it may have to wait: not under the lock.
+template <class TMatches, class TMake>
+IProtocolItem TIsobrList::FindAddStudy(TMatches &&matches, TMake &&make)
+{
+    const auto find = [&]() -> IProtocolItem {
+        const auto found = std::ranges::find_if(FProtocolList, matches);
+        return found == FProtocolList.end() ? nullptr : *found;
+    };
+    {
+        const std::scoped_lock lock(FProtocolLock);
+        if (IProtocolItem known = find())
+            return known;
+    }
+    IProtocolItem made = make();
+    const std::scoped_lock lock(FProtocolLock);
+    if (IProtocolItem known = find())
+        return known;
+    int index = 0;
+    if (BinarySearchList(
+            FProtocolList,
+            [&](const IProtocolItem &study) {
+                return std::int64_t{study->SerialNumber()} - made->SerialNumber();
+            },
+            index))
+        ++index;
+    FProtocolList.insert(FProtocolList.begin() + index, made);
+    return made;
+}
+
+IProtocolItem TIsobrList::FindAddProtocol(const TImagesProtocolData2 &data, int serialNumber)
+{
+    return FindAddStudy([=](const IProtocolItem &study) { return study->SerialNumber() == serialNumber; },
+                        [&] { return std::make_shared<TProtocolItem>(data, serialNumber); });
+}
+
+IProtocolItem TIsobrList::FindAddProtocol(const TImagesProtocolID &id, const TProtocolDataImageLoad &data,
+                                          int serialNumber)
+{
+    return FindAddStudy([=](const IProtocolItem &study) { return study->SerialNumber() == serialNumber; },
+                        [&] { return std::make_shared<TProtocolItem>(id, data, serialNumber); });
+}
+
+IProtocolItem TIsobrList::FindAddProtocol(const IProtocolItem &protocol)
+{
+    return FindAddStudy([&](const IProtocolItem &study) { return study == protocol; },
+                        [&] { return protocol; });
+}
+
+IProtocolItem TIsobrList::FindAddProtocol(const TProtocolLoadDB_ID &id, const TLoadImageProtocolData &data)
+{
+    return FindAddStudy(
+        [&](const IProtocolItem &study) {
+            return study->SerialNumber() == id.IndexNumber && IsStudy(study->ProtocolData(), id);
+        },
+        [&] { return std::make_shared<TProtocolItem>(id, data); });
+}
+
+IProtocolItem TIsobrList::FindAddProtocolStudyUID(const TImagesProtocolData2 &data)
+{
+    return FindAddStudy(
+        [&](const IProtocolItem &study) {
+            return study->StudyUID() == data.StudyUID && study->ProtocolData().DatabaseID == data.DatabaseID;
+        },
+        [&] { return std::make_shared<TProtocolItem>(data, GetMaxSerialNumberProtocol() + 1); });
+}
+
+int TIsobrList::GetMaxSerialNumberProtocol() const
+{
+    const std::scoped_lock lock(FProtocolLock);
+    return FProtocolList.empty() ? 0 : FProtocolList.back()->SerialNumber();
+}
+
+IProtocolItem TIsobrList::ProtocolCurr() const
+{
+    const std::scoped_lock lock(FProtocolLock);
+    return FProtocolList.empty() ? nullptr : FProtocolList.front();
+}
+
+QString TIsobrList::PatientNameCurr() const
+{
+    if (PatientAnonymization)
+        return QStringLiteral("Анонимный");
+    const IProtocolItem study = ProtocolCurr();
+    return study ? study->ProtocolData().PatientName : QString();
+}
+
+int TIsobrList::ProtocolCount() const
+{
+    const std::scoped_lock lock(FProtocolLock);
+    return static_cast<int>(FProtocolList.size());
+}
+
+IProtocolItem TIsobrList::GetProtocolItem(int index) const
+{
+    const std::scoped_lock lock(FProtocolLock);
+    return FProtocolList[index];
+}
+
+std::vector<IProtocolItem> TIsobrList::TakeStudies()
+{
+    const std::scoped_lock lock(FProtocolLock);
+    return std::exchange(FProtocolList, {});
+}

@@ -1,0 +1,106 @@
+#include "image_model/image/study_item.h"
+
+#include "archive/local_images.h"
+#include "image_model/image/series_list.h"
+
+namespace {
+
+TImagesProtocolData2 StudyOf(const TImagesProtocolID &id)
+{
+    TImagesProtocolData2 study;
+    study.DatabaseID = id.DatabaseID;
+    study.ProtocolType = id.ProtocolType;
+    study.NumberKartProt = id.PatientCardID;
+    study.NumberIsslProt = id.ProtocolID;
+    return study;
+}
+
+TImagesProtocolData2 StudyOf(const TImagesProtocolID &id, const TProtocolDataImageLoad &data)
+{
+    TImagesProtocolData2 study = StudyOf(id);
+    study.NumberKartImg = data.NumberKartImg;
+    study.NumberIsslImg = data.NumberIsslImg;
+    study.StudyType = data.StudyType;
+    study.StudyTypeName = data.StudyTypeName;
+    study.StudyOtdelID = data.StudyOtdelID;
+    study.DateTimeIssl = data.DateTimeIssl;
+    study.Vrath = data.Vrath;
+    study.ArhNumber = data.ArhNumber;
+    study.PatientName = data.FIO;
+    study.PatientDateOfBirth = data.DateRoshd;
+    study.PatientSex = data.Pol;
+    study.PatientHomeAddress = data.DomAdres;
+    return study;
+}
+
+TImagesProtocolData2 StudyOf(const TProtocolLoadDB_ID &id, const TLoadImageProtocolData &data)
+{
+    TImagesProtocolData2 study = StudyOf({id.DatabaseID, id.CardID, id.ProtocolID, id.ProtocolType});
+    study.NumberKartImg = data.NumberKartImg;
+    study.NumberIsslImg = data.NumberIsslImg;
+    study.StudyType = data.StudyType;
+    study.StudyTypeName = data.StudyTypeName;
+    study.StudyOtdelID = data.StudyOtdelID;
+    study.DateTimeIssl = data.DateTimeIssl;
+    study.Vrath = data.Vrath;
+    study.ArhNumber = data.ArhNumber;
+    study.PatientName = data.PatientName;
+    study.PatientDateOfBirth = data.PatientDateOfBirth;
+    study.PatientSex = data.PatientSex;
+    study.PatientHomeAddress = data.PatientHomeAddress;
+    study.StudyUID = data.StudyUID;
+    return study;
+}
+
+} // namespace
+
+TProtocolItem::TProtocolItem(const TImagesProtocolData2 &data, int serialNumber)
+    : FProtocolData(data),
+      FSerialNumber(serialNumber),
+      FLocalDBProtocol(std::make_unique<TldbProtocolImages>(TProtocolLoadDB_ID{
+          data.DatabaseID, data.NumberKartProt, data.NumberIsslProt, data.ProtocolType, serialNumber}))
+{
+}
+
+TProtocolItem::TProtocolItem(const TImagesProtocolID &id, int serialNumber)
+    : TProtocolItem(StudyOf(id), serialNumber)
+{
+}
+
+TProtocolItem::TProtocolItem(const TImagesProtocolID &id, const TProtocolDataImageLoad &data,
+                             int serialNumber)
+    : TProtocolItem(StudyOf(id, data), serialNumber)
+{
+}
+
+TProtocolItem::TProtocolItem(const TProtocolLoadDB_ID &id, const TLoadImageProtocolData &data)
+    : TProtocolItem(StudyOf(id, data), id.IndexNumber)
+{
+}
+
+TProtocolItem::~TProtocolItem() = default;
+
+QString TProtocolItem::GetProtocolIDStr() const
+{
+    return QString::asprintf("%d.%d.%d", FProtocolData.ProtocolType, FProtocolData.NumberKartImg,
+                             FProtocolData.NumberIsslImg);
+}
+
+std::shared_ptr<TPixelStore> TProtocolItem::PixelsTempStore()
+{
+    return FLocalDBProtocol->PixelsTempStore();
+}
+
+TSeriesItem::TSeriesItem(const TSeriesData &data, const IProtocolItem &protocol,
+                         std::weak_ptr<TSeriesList> owner, int id)
+    : FProtocol(protocol), FSeriesData(data), FSeriesID(id), FOwner(std::move(owner))
+{
+}
+
+void TSeriesItem::DecIsobrCount()
+{
+    if (--FIsobrCount > 0)
+        return;
+    if (const auto owner = Owner())
+        owner->DeleteSeries(*this);
+}

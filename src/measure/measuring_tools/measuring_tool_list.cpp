@@ -1,0 +1,157 @@
+#include "measure/measuring_tools/measuring_tool_list.h"
+
+#include "measure/measuring_tools/program_marks.h"
+#include "platform/record_fields.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+template <class T>
+std::unique_ptr<ThxCustomMeasuringTool> CreateTool()
+{
+    return std::make_unique<T>();
+}
+
+constexpr TMeasuringToolClass ToolClasses[] = {
+    {TCircle::ID, CreateTool<TCircle>, false},
+    {TProfile::ID, CreateTool<TProfile>, false},
+};
+
+bool Contains(std::span<const std::uint16_t> toolIDs, const ThxCustomMeasuringTool &tool)
+{
+    return std::ranges::find(toolIDs, tool.ToolID()) != toolIDs.end();
+}
+
+} // namespace
+
+std::span<const TMeasuringToolClass> MeasuringToolClasses()
+{
+    return ToolClasses;
+}
+
+ThxMeasuringToolList::ThxMeasuringToolList(TIsobr &image, std::span<const TMeasuringToolClass> classes)
+    : FImage(image), FClasses(classes)
+{
+}
+
+ThxMeasuringToolList::~ThxMeasuringToolList() = default;
+
+const TMeasuringToolClass *ThxMeasuringToolList::FindClass(std::uint16_t toolID) const
+{
+    const auto found = std::ranges::find(FClasses, toolID, &TMeasuringToolClass::ToolID);
+    return found == FClasses.end() ? nullptr : &*found;
+}
+
+ThxCustomMeasuringTool &ThxMeasuringToolList::Add(std::unique_ptr<ThxCustomMeasuringTool> tool)
+{
+    tool->SetOwner(this);
+    return *FTools.emplace_back(std::move(tool));
+}
+
+void ThxMeasuringToolList::Remove(const ThxCustomMeasuringTool *tool)
+{
+    std::erase_if(FTools, [tool](const auto &item) { return item.get() == tool; });
+}
+
+void ThxMeasuringToolList::DeleteTools(std::span<const std::uint16_t> toolIDs)
+{
+    std::erase_if(FTools, [&](const auto &tool) { return Contains(toolIDs, *tool); });
+}
+
+void ThxMeasuringToolList::SetVisible(std::span<const std::uint16_t> toolIDs, bool value)
+{
+    for (const auto &tool : FTools)
+        if (Contains(toolIDs, *tool))
+            tool->Visible = value;
+}
+
+void ThxMeasuringToolList::Draw(QPainter &canvas, const TMeasuringScale &scale,
+                                const TImageViewArea &area) const
+{
+    for (const auto &tool : FTools)
+        if (!tool->MouseCaptured)
+            tool->Draw(canvas, scale, area);
+}
+
+void ThxMeasuringToolList::Print(QPainter &canvas, const TMeasuringScale &scale, const TImageViewArea &area,
+                                 const TMeasuringPrint &print) const
+{
+    for (const auto &tool : FTools)
+        if (!tool->MouseCaptured)
+            tool->Print(canvas, scale, area, print);
+}
+
+ThxCustomMeasuringTool *ThxMeasuringToolList::MouseCaptured(IhxMeasuringOwner &sender,
+                                                            const TMeasuringMouse &mouse,
+                                                            std::uint16_t newToolID,
+                                                            const TImageViewArea &area)
+{
+    const auto *toolClass = FindClass(newToolID);
+    if (toolClass && toolClass->DrawnByUser && mouse.OnlyPressed(Qt::LeftButton)) {
+        ThxCustomMeasuringTool &tool = Add(toolClass->Create());
+        tool.StartDrawing(CanvasToImagePoint(PointToPointF(mouse.Pos), area, static_cast<float>(area.Zoom)),
+                          mouse.Pos);
+        tool.MouseCaptured = true;
+        return &tool;
+    }
+    if (!mouse.OnlyPressed(Qt::RightButton))
+        return nullptr;
+    for (const auto &tool : FTools) {
+        if (!tool->PointInTool(mouse.Pos, area))
+            continue;
+        tool->MouseDown(sender, mouse, area);
+        tool->MouseCaptured = true;
+        return tool.get();
+    }
+    return nullptr;
+}
+
+void ThxMeasuringToolList::MouseMoveUnCaptured(IhxMeasuringOwner &sender, const TMeasuringMouse &mouse,
+                                               const TImageViewArea &area) const
+{
+    const auto takes = [&](const auto &tool) { return tool->MouseMoveUnCaptured(sender, mouse, area); };
+    if (std::ranges::none_of(FTools, takes))
+        sender.SetMeasuringCursor(QCursor());
+}
+
+bool ThxMeasuringToolList::DblClick(IhxMeasuringOwner &sender, TPoint mousePos,
+                                    const TImageViewArea &area) const
+{
+    return std::ranges::any_of(FTools, [&](const auto &tool) {
+        return tool->PointInTool(mousePos, area) && tool->DblClick(sender);
+    });
+}
+
+void ThxMeasuringToolList::Rotate90(TRotateMode mode) const
+{
+    for (const auto &tool : FTools)
+        tool->Rotate90(mode);
+}
+
+void ThxMeasuringToolList::MirrorConvert(TMirrorMode mode) const
+{
+    for (const auto &tool : FTools)
+        tool->MirrorConvert(mode);
+}
+
+void ThxMeasuringToolList::LoadFromStream(TByteStream &stream)
+{
+    for (auto count = ReadValue<std::int32_t>(stream); count > 0; --count) {
+        const auto toolID = ReadValue<std::uint16_t>(stream);
+        const auto *toolClass = FindClass(toolID);
+        if (!toolClass)
+            throw std::runtime_error("Неизвестный измерительный инструмент: " + std::to_string(toolID));
+        Add(toolClass->Create()).LoadFromStream(stream);
+    }
+}
+
+void ThxMeasuringToolList::SaveToStream(TByteStream &stream) const
+{
+    WriteValue<std::int32_t>(stream, Count());
+    for (const auto &tool : FTools) {
+        WriteValue<std::uint16_t>(stream, tool->ToolID());
+        tool->SaveToStream(stream);
+    }
+}
