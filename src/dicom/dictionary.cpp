@@ -17,11 +17,24 @@ static_assert(std::ranges::is_sorted(Entries, {}, &TDDictEntry::Tag));
 constexpr TDDictEntry UnknownEntry{0xFFFF, 0xFFFF, vrUnknown, "Unknow Item", "1", 0};
 constexpr TDDictEntry GroupLengthEntry{0xFFFF, 0x0000, vrUL, "Group Length Item", "1", 0};
 
-// The tags alone, so that a search stays within a few cache lines.
-constexpr auto Tags = [] {
-    std::array<std::uint32_t, EntryCount> tags{};
-    std::ranges::transform(Entries, tags.begin(), &TDDictEntry::Tag);
-    return tags;
+// A hash table: every element that is read gets looked up, and a binary search took
+// a fifth of the time.
+constexpr int SlotBits = 14;
+constexpr std::uint16_t EmptySlot = 0xFFFF;
+constexpr std::uint32_t FirstSlot(std::uint32_t tag) { return tag * 0x9E3779B1u >> (32 - SlotBits); }
+constexpr std::uint32_t NextSlot(std::uint32_t slot) { return (slot + 1) % (1u << SlotBits); }
+
+constexpr auto Slots = [] {
+    static_assert(EntryCount < (1 << SlotBits) / 2);
+    std::array<std::uint16_t, 1 << SlotBits> slots{};
+    slots.fill(EmptySlot);
+    for (int i = 0; i < EntryCount; ++i) {
+        std::uint32_t slot = FirstSlot(Entries[i].Tag);
+        while (slots[slot] != EmptySlot)
+            slot = NextSlot(slot);
+        slots[slot] = static_cast<std::uint16_t>(i);
+    }
+    return slots;
 }();
 
 // IDs from here on are the position in the table; those below were given by hand.
@@ -103,15 +116,9 @@ std::string TDDictEntry::Text() const
 
 const TDDictEntry &TDDictArray::GetItemByGroupElement(std::uint32_t tag) const
 {
-    // Runs for every element read: halving without a branch beats std::lower_bound here.
-    const std::uint32_t *found = Tags.data();
-    for (std::size_t left = Tags.size(); left > 1;) {
-        const std::size_t half = left / 2;
-        found += (found[half] <= tag) * half;
-        left -= half;
-    }
-    if (*found == tag)
-        return Entries[found - Tags.data()];
+    for (std::uint32_t slot = FirstSlot(tag); Slots[slot] != EmptySlot; slot = NextSlot(slot))
+        if (Entries[Slots[slot]].Tag == tag)
+            return Entries[Slots[slot]];
     return (tag & 0xFFFF) == 0 ? GroupLengthEntry : UnknownEntry;
 }
 

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr std::size_t BufferSize = 16384;
+
 std::size_t CopyOut(TByteSpan bytes, std::int64_t &position, void *buffer, std::size_t count)
 {
     const auto size = static_cast<std::int64_t>(bytes.size());
@@ -120,61 +122,131 @@ TFileStream::TFileStream(const QString &fileName, TFileMode mode)
         FFile = std::make_unique<QSaveFile>(fileName);
     else
         FFile = std::make_unique<QFile>(fileName);
-    if (!FFile->open(OpenFlags(mode)))
+    if (!FFile->open(OpenFlags(mode) | QIODevice::Unbuffered))
         RaiseError(mode >= TFileMode::Create ? "Cannot create file" : "Cannot open file");
 }
 
-TFileStream::~TFileStream() = default;
+TFileStream::~TFileStream()
+{
+    try {
+        WriteBuffer();
+    } catch (const std::exception &) {
+        // who needs to know has called Flush or Commit
+    }
+}
 
 std::size_t TFileStream::Read(void *buffer, std::size_t count)
 {
-    const qint64 n = FFile->read(static_cast<char *>(buffer), static_cast<qint64>(count));
+    auto *target = static_cast<std::uint8_t *>(buffer);
+    const std::size_t done = ReadBuffered(target, count);
+    if (done == count)
+        return done;
+    WriteBuffer();
+    if (count - done >= BufferSize) {
+        const std::size_t n = ReadFile(target + done, count - done);
+        FPosition += static_cast<std::int64_t>(n);
+        return done + n;
+    }
+    if (FBuffer.Empty())
+        FBuffer = TByteBuffer(BufferSize);
+    FBufferStart = FPosition;
+    FBuffered = ReadFile(FBuffer.Data(), BufferSize);
+    return done + ReadBuffered(target + done, count - done);
+}
+
+std::size_t TFileStream::ReadBuffered(std::uint8_t *target, std::size_t count)
+{
+    const std::int64_t offset = FPosition - FBufferStart;
+    if (offset < 0 || offset >= static_cast<std::int64_t>(FBuffered))
+        return 0;
+    const std::size_t n = std::min(count, FBuffered - static_cast<std::size_t>(offset));
+    std::memcpy(target, FBuffer.Data() + offset, n);
+    FPosition += static_cast<std::int64_t>(n);
+    return n;
+}
+
+void TFileStream::Write(const void *buffer, std::size_t count)
+{
+    const auto *bytes = static_cast<const std::uint8_t *>(buffer);
+    const std::int64_t offset = FPosition - FBufferStart;
+    const bool joins = FUnwritten && offset >= 0 && offset <= static_cast<std::int64_t>(FBuffered)
+                       && offset + count <= BufferSize;
+    if (!joins)
+        WriteBuffer();
+    if (count >= BufferSize) {
+        WriteFile(FPosition, bytes, count);
+    } else if (count > 0) {
+        if (FBuffer.Empty())
+            FBuffer = TByteBuffer(BufferSize);
+        if (!joins)
+            FBufferStart = FPosition;
+        const auto at = static_cast<std::size_t>(FPosition - FBufferStart);
+        std::memcpy(FBuffer.Data() + at, bytes, count);
+        FBuffered = std::max(FBuffered, at + count);
+        FUnwritten = true;
+    }
+    FPosition += static_cast<std::int64_t>(count);
+}
+
+void TFileStream::WriteBuffer()
+{
+    const std::size_t count = std::exchange(FBuffered, 0);
+    if (std::exchange(FUnwritten, false))
+        WriteFile(FBufferStart, FBuffer.Data(), count);
+}
+
+std::size_t TFileStream::ReadFile(std::uint8_t *target, std::size_t count)
+{
+    const bool placed = FFile->pos() == FPosition || FFile->seek(FPosition);
+    const qint64 n = placed ? FFile->read(reinterpret_cast<char *>(target), static_cast<qint64>(count)) : -1;
     if (n < 0)
         RaiseError("Cannot read file");
     return static_cast<std::size_t>(n);
 }
 
-void TFileStream::Write(const void *buffer, std::size_t count)
+void TFileStream::WriteFile(std::int64_t position, const std::uint8_t *bytes, std::size_t count)
 {
     const auto size = static_cast<qint64>(count);
-    if (FFile->write(static_cast<const char *>(buffer), size) != size)
+    const bool placed = FFile->pos() == position || FFile->seek(position);
+    if (!placed || FFile->write(reinterpret_cast<const char *>(bytes), size) != size)
         RaiseError("Cannot write file");
 }
 
 std::int64_t TFileStream::Position() const
 {
-    return FFile->pos();
+    return FPosition;
 }
 
 void TFileStream::SetPosition(std::int64_t position)
 {
-    if (!FFile->seek(CheckedPosition(position)))
-        RaiseError("Cannot seek in file");
+    FPosition = CheckedPosition(position);
 }
 
 std::int64_t TFileStream::Size() const
 {
-    return FFile->size();
+    const std::int64_t end = FUnwritten ? FBufferStart + static_cast<std::int64_t>(FBuffered) : 0;
+    return std::max<std::int64_t>(FFile->size(), end);
 }
 
 void TFileStream::SetSize(std::int64_t size)
 {
+    WriteBuffer();
     if (!FFile->resize(CheckedPosition(size)))
         RaiseError("Cannot resize file");
 }
 
 void TFileStream::Flush()
 {
+    WriteBuffer();
     if (!FFile->flush())
         RaiseError("Cannot write file");
 }
 
 void TFileStream::Commit()
 {
+    Flush();
     auto *replacement = dynamic_cast<QSaveFile *>(FFile.get());
-    if (!replacement)
-        Flush();
-    else if (!replacement->commit())
+    if (replacement && !replacement->commit())
         RaiseError("Cannot write file");
 }
 

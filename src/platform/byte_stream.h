@@ -93,7 +93,18 @@ public:
     QString FileName() const;
 
 private:
+    std::size_t ReadBuffered(std::uint8_t *target, std::size_t count);
+    void WriteBuffer(); // and empties it
+    std::size_t ReadFile(std::uint8_t *target, std::size_t count);
+    void WriteFile(std::int64_t position, const std::uint8_t *bytes, std::size_t count);
     [[noreturn]] void RaiseError(const char *action) const;
 
     std::unique_ptr<QFileDevice> FFile;
+    std::int64_t FPosition = 0;
+    // One piece of the file: as read, or waiting to be written. Formats with lengths
+    // jump about in small steps; these must not cost a system call each.
+    TByteBuffer FBuffer;
+    std::int64_t FBufferStart = 0;
+    std::size_t FBuffered = 0;
+    bool FUnwritten = false;
 };

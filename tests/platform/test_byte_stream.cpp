@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
+#include <random>
 
 TEST(ByteStream, RefusesALengthBeyondTheDataBeforeAllocating)
 {
@@ -33,4 +35,37 @@ TEST(ByteStream, MemoryAndFileStreamsBehaveAlike)
         EXPECT_EQ(stream->Read(text, 9), 8u);
         EXPECT_EQ(std::string(text, 8), std::string("bXYef\0\0z", 8));
     }
+}
+
+// Every mix of reading, writing and jumping must leave the file stream where a
+// plain block of memory stands, however its buffer was used on the way.
+TEST(ByteStream, FileStreamKeepsStepWithMemory)
+{
+    QTemporaryDir folder;
+    TFileStream file(folder.filePath("a"), TFileMode::Create);
+    TMemoryStream memory;
+    std::mt19937 random(1);
+    const auto upTo = [&](int limit) { return static_cast<int>(random() % (limit + 1)); };
+    for (int step = 0; step < 3000; ++step) {
+        if (upTo(2) == 0) {
+            const std::int64_t position = upTo(static_cast<int>(memory.Size()) + 10);
+            file.SetPosition(position);
+            memory.SetPosition(position);
+        }
+        std::vector<char> bytes(upTo(9) == 0 ? upTo(40000) : upTo(30)), other(bytes.size());
+        if (upTo(1) == 0) {
+            std::ranges::generate(bytes, random);
+            file.Write(bytes.data(), bytes.size());
+            memory.Write(bytes.data(), bytes.size());
+        } else {
+            ASSERT_EQ(file.Read(bytes.data(), bytes.size()), memory.Read(other.data(), other.size()));
+            ASSERT_EQ(bytes, other) << "step " << step;
+        }
+        ASSERT_EQ(file.Position(), memory.Position());
+        ASSERT_EQ(file.Size(), memory.Size());
+    }
+    file.Flush();
+    TFileStream copy(folder.filePath("a"), TFileMode::OpenRead);
+    const TByteBuffer stored = copy.ReadBuffer(static_cast<std::uint64_t>(copy.Size()));
+    EXPECT_TRUE(std::ranges::equal(stored.Span(), memory.Bytes()));
 }
