@@ -46,9 +46,9 @@ void TResampling::FillRuns(int samplesPerPixel)
     const int widest = MaxLineSamples / samplesPerPixel;
     for (int x = FDrawn.Left; x < FDrawn.Right;) {
         TRun run{x, x, 0, 0};
-        int low = Columns()[x].Pixel, high = low;
+        int low = Column(x).Pixel, high = low;
         for (; run.End < FDrawn.Right; ++run.End) {
-            const int pixel = Columns()[run.End].Pixel;
+            const int pixel = Column(run.End).Pixel;
             if (std::max(high, pixel) - std::min(low, pixel) + 4 > widest)
                 break;
             low = std::min(low, pixel);

@@ -69,8 +69,9 @@ public:
 
     const TRect &Drawn() const { return FDrawn; } // in the target; empty when there is nothing to draw
     const std::vector<TRun> &Runs() const { return FRuns; }
-    const TSourcePosition *Columns() const { return FColumns.data() - FDrawn.Left; } // by output column
-    TSourcePosition Row(int y) const;                                                // of output row y
+    // What an output column or row reads.
+    const TSourcePosition &Column(int x) const { return FColumns[x - FDrawn.Left]; }
+    TSourcePosition Row(int y) const;
     const TWeightTable &Weights() const { return FWeights; }
 
     // Positions beyond the edges read the edge.
@@ -126,11 +127,11 @@ public:
             double line[TResampling::MaxLineSamples];
             SumRows(run, line);
             // Local copies: the compiler must assume that put() writes over members.
-            const TSourcePosition *const columns = FResampling.Columns();
+            const TSourcePosition *nextColumn = &FResampling.Column(run.First);
             const auto *const weights = FResampling.Weights().data();
             const int first = run.First, end = run.End, left = run.SourceLeft + 1;
             for (int x = first; x < end; ++x) {
-                const TSourcePosition column = columns[x];
+                const TSourcePosition column = *nextColumn++;
                 const double *samples = line + (column.Pixel - left) * Channels;
                 const double *w = weights[column.Fraction].data();
                 std::array<int, Colors> values;

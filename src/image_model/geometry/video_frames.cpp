@@ -52,7 +52,7 @@ void DrawYUY2Frame(const TPixelSource &frame, int windowCenter, int windowWidth,
             double line[TResampling::MaxLineSamples];
             BlendPackedRows(resampling, run, resampling.Row(y), frame.Width, line);
             for (int x = run.First; x < run.End; ++x) {
-                const TSourcePosition column = resampling.Columns()[x];
+                const TSourcePosition column = resampling.Column(x);
                 const auto &w = resampling.Weights()[column.Fraction];
                 const double *const s = line + (column.Pixel - run.SourceLeft) * 3;
                 const double luma = (w[1] * s[0] + w[2] * s[3]) * 1.164383;
