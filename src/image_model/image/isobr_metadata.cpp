@@ -1,0 +1,175 @@
+#include "image_model/image/isobr.h"
+
+#include "database/dicom_text.h"
+#include "dicom/dataset.h"
+#include "image_model/geometry/patient_space.h"
+#include "image_model/image/study_item.h"
+#include "platform/code_page.h"
+
+#include <QStringList>
+
+// What an image answers about itself.
+
+namespace {
+
+constexpr unsigned OldNumberMark = 0x80000; // tells the two packings apart
+
+// As the element stands in lists, its text decoded.
+QString ElementLine(const TDicomAttribute &element, const std::string &charSet)
+{
+    std::string line = element.GetText();
+    if (element.DataType() != ddtString)
+        return FromAnsi(line);
+    if (element.Tag() != 0x00100010)
+        return FromAnsi(DecodeDicomString(line, charSet));
+    const std::string name = element.GetAsStrings();
+    line.resize(line.size() - name.size());
+    return FromAnsi(line + DecodeDicomPersonName(name, charSet));
+}
+
+void ListElements(const TDicomAttributes &attributes, const QString &prefix, const std::string &charSet,
+                  QStringList &lines)
+{
+    for (int i = 0; i < attributes.GetCount(); ++i) {
+        const TDicomAttribute &element = *attributes.GetItemByIndex(i);
+        if (element.Group() == 0x7FE0)
+            continue;
+        lines += prefix + ElementLine(element, charSet);
+        for (int k = 0; const TDicomAttributes *item = element.GetAttributes(k); ++k) {
+            lines += prefix + "   " + QString::number(k) + ":";
+            ListElements(*item, prefix + "     ", charSet, lines);
+        }
+    }
+}
+
+TDateTime FirstSet(TDateTime a, TDateTime b)
+{
+    return a != 0 ? a : b;
+}
+
+} // namespace
+
+void TIsobr::SetPixelRepresentation(bool isUnsigned)
+{
+    const std::scoped_lock lock(FLock);
+    FDicomHeaderData.PixelRepresentation = isUnsigned;
+}
+
+int TIsobr::BitsStored() const
+{
+    return FDicomDataSet ? FDicomDataSet->Attributes().getInteger(0x0028, 0x0101) : 0;
+}
+
+QString TIsobr::SOPClassUID() const
+{
+    return FDicomHeaderData.SOPClassUID;
+}
+
+QString TIsobr::SOPInstanceUID() const
+{
+    const std::scoped_lock lock(FLock);
+    if (!FDicomHeaderData.SOPInstanceUID.isEmpty() || !FProtocolData)
+        return FDicomHeaderData.SOPInstanceUID;
+    const TImagesProtocolData2 &study = FProtocolData->ProtocolData();
+    return QString::asprintf("%d.%d.%d.%d.%d", study.NumberKartImg, study.NumberIsslImg, IsKino() ? 1 : 0,
+                             FIsobrDataID.NumberSerii, FIsobrDataID.NumberIsobr);
+}
+
+QString TIsobr::SeriesUID() const
+{
+    const std::scoped_lock lock(FLock);
+    return FDicomHeaderData.SeriesUID;
+}
+
+QString TIsobr::StudyUIDDicom() const
+{
+    return FDicomDataSet ? FromAnsi(FDicomDataSet->StudyUID()) : QString();
+}
+
+bool TIsobr::CT_MRI_Modality() const
+{
+    return CT_Modality() || MRI_Modality();
+}
+
+bool TIsobr::MRI_Modality() const
+{
+    return FDicomHeaderData.Modality == "MR";
+}
+
+bool TIsobr::CT_Modality() const
+{
+    return FDicomHeaderData.Modality == "CT";
+}
+
+double TIsobr::SliceLocationCalc() const
+{
+    return SliceLocationFromOrientation(FDicomHeaderData.ImagePosition, FDicomHeaderData.ImageOrientation);
+}
+
+bool TIsobr::GetDICOMNumberSeriiImageDateTime(int &numberSerii, int &numberImage, TDateTime &dateTime) const
+{
+    if (!FDicomDataSet)
+        return false;
+    numberSerii = FDicomDataSet->SeriesNumber();
+    numberImage = FDicomDataSet->ImageNumber();
+    dateTime = JoinDateAndTime(FirstSet(FDicomDataSet->ImageDate(), FDicomDataSet->AcquisitionDate()),
+                               FirstSet(FDicomDataSet->ImageTime(), FDicomDataSet->AcquisitionTime()));
+    return true;
+}
+
+void TIsobr::UpdateDicomSeriesNumbers()
+{
+    const std::scoped_lock lock(FLock);
+    FDicomHeaderData.NumberSerii = FIsobrDataID.NumberSerii;
+    FDicomHeaderData.NumberImage = FIsobrDataID.NumberIsobr;
+    if (!FDicomDataSet)
+        return;
+    FDicomDataSet->SetSeriesNumber(FIsobrDataID.NumberSerii);
+    FDicomDataSet->SetImageNumber(FIsobrDataID.NumberIsobr);
+    FDicomDataSet->SetSeriesUID(FDicomDataSet->SeriesUID() + "." + std::to_string(FIsobrDataID.NumberSerii));
+}
+
+int TIsobr::NumberIsobrFullOLD() const
+{
+    const auto series = static_cast<unsigned>(FIsobrDataID.NumberSerii);
+    const auto image = static_cast<unsigned>(FIsobrDataID.NumberIsobr);
+    return static_cast<int>(series << 20 | OldNumberMark | (image & (OldNumberMark - 1)));
+}
+
+void TIsobr::SetNumberIsobrFullOLD(int value)
+{
+    const std::scoped_lock lock(FLock);
+    const auto number = static_cast<unsigned>(value);
+    const bool marked = number & OldNumberMark;
+    const unsigned image = number & (marked ? OldNumberMark - 1 : 0xFFFFFF);
+    const unsigned series = marked ? number >> 20 : (number >> 24) + 1;
+    FIsobrDataID.NumberIsobr = static_cast<int>(image);
+    FIsobrDataID.NumberSerii = static_cast<int>(IsKino() ? image : series);
+}
+
+bool TIsobr::FillProtocolDataFromDicom(TImagesProtocolData2 &data) const
+{
+    const std::scoped_lock lock(FLock);
+    if (!FDicomDataSet)
+        return false;
+    data = {};
+    data.ProtocolType = ptDiagnost;
+    data.NumberKartProt = data.NumberIsslProt = data.NumberKartImg = data.NumberIsslImg = 1;
+    data.StudyTypeName = FDicomHeaderData.Modality;
+    data.DateTimeIssl = JoinDateAndTime(FDicomHeaderData.StudyDate, FDicomHeaderData.StudyTime);
+    data.PatientName = FDicomHeaderData.PacientName;
+    data.PatientDateOfBirth = FDicomHeaderData.PatientDateOfBirth;
+    data.PatientSex = FDicomDataSet->PatientSex() == "F" ? u'ж' : u'м';
+    data.StudyUID = StudyUIDDicom();
+    return true;
+}
+
+void TIsobr::ListAttributes(QStringList &lines) const
+{
+    lines.clear();
+    if (!FDicomDataSet)
+        return;
+    const std::string charSet = FDicomDataSet->Attributes().GetString(0x0008, 0x0005);
+    ListElements(FDicomDataSet->InfoAttributes(), {}, charSet, lines);
+    ListElements(FDicomDataSet->Attributes(), {}, charSet, lines);
+}
