@@ -1,0 +1,66 @@
+#pragma once
+
+#include "image_model/image/isobr_list.h"
+
+#include <QCursor>
+#include <QMouseEvent>
+#include <QPoint>
+
+#include <cstdint>
+#include <functional>
+
+class QMenu;
+class QWidget;
+class ThxCustomMeasuringTool;
+class TImageView;
+class TPanelImage;
+
+// What a mouse drag on a view does.
+enum TMouseButtonEventMode : std::uint8_t {
+    bmModeNone, bmWindowWidthCenter, bmZoom, mbSizeImages, bmMoveImage, bmDragImage, bmIsmer,
+    bmScrollImages, bmDragImagePrint
+};
+
+// What changed, for ImageChanged.
+enum TImageChangedFlags : std::uint8_t { icfWindow = 1, icfPalette = 2, icfImage = 8, icfAll = 15 };
+
+using TViewMouseEvent = std::function<void(TImageView &, QMouseEvent &)>;
+
+// Panels and views don't know the window they live in: they ask it, and report
+// to it, through this.
+class IAnalisImageForm {
+public:
+    virtual ~IAnalisImageForm() = default;
+    virtual void ImageChanged(TPanelImage *panel, std::uint8_t flags) = 0;
+    virtual void GetMouseDownEvent(TPanelImage *panel, TMouseButtonEventMode &left, TMouseButtonEventMode &right,
+                                   TViewMouseEvent &event) = 0;
+    virtual void GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &event) = 0;
+    virtual void GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent &event) = 0;
+    virtual QMenu *GetSelectPopupMenu(TPanelImage *panel) = 0;
+    virtual void ScrollBarChanged(TPanelImage *panel, int maxActual, int pageSize, int position) = 0;
+    virtual QString GetKlinikaName() = 0;
+    virtual bool ImageSizeZoomWindowLevelPrintered() = 0;
+    virtual bool ArhNumberPrintered() = 0;
+    virtual bool ImageOrientationPrintered() = 0;
+    virtual bool PatientIDPrintered() = 0;
+    virtual bool GetSinchroScroll() = 0;
+    virtual void ShowPixelValue(int x, int y, TImageView *view) = 0;
+    virtual bool GetSliceLineVisible() = 0;
+    virtual void ImageDblClick(TImageView *view) = 0;
+    virtual int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) = 0;
+    virtual QMenu *GetMeasuringToolsPopupMenu() = 0;
+    virtual void MeasuringToolCreated(ThxCustomMeasuringTool *tool) = 0;
+};
+
+// The container of several panels: keeps the active one and the loaded images.
+class IPanelImageOwner {
+public:
+    virtual ~IPanelImageOwner() = default;
+    virtual TImageView *GetActiveImage() = 0;
+    virtual TPanelImage *GetActivePanel() = 0;
+    virtual void SetActivePanel(TPanelImage *panel) = 0;
+    virtual TIsobrList *GetIsobrList() = 0;
+    virtual const std::vector<TPanelImage *> &ImagePanels() const = 0;
+    virtual void SynchroScroll(TPanelImage *sender, int position) = 0;
+    virtual void SynchroScrollPoint3D(TPanelImage *sender, const ThxPoint3D &point) = 0;
+};

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "image_model/image/isobr_list.h"
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+class TPanelImage;
+
+// An image in a panel, with how this panel shows it: the same image can stand in
+// two panels with different windows and zooms.
+struct TIsobrListPanelItem {
+    TIsobrPanelData IsobrPanelData;
+    IIsobr Isobr;
+};
+using IIsobrPanelItem = std::shared_ptr<TIsobrListPanelItem>;
+
+// What one panel shows, in order.
+class TIsobrListPanel {
+public:
+    // Fits a new item into the panel's first view.
+    std::function<void(TIsobrListPanelItem &)> FitNewItem;
+
+    int Count() const { return static_cast<int>(FList.size()); }
+    const IIsobrPanelItem &Items(int index) const { return FList[index]; }
+    IIsobrPanelItem Find(int index) const; // null outside the list
+    void AddIsobr(const IIsobr &isobr);
+    int AddIsobrSort(const IIsobr &isobr); // at the image's place in the viewer's order
+    void InsertIsobr(int index, const IIsobr &isobr);
+    void Delete(int index);
+    void Clear();
+
+private:
+    IIsobrPanelItem CreatePanelItem(const IIsobr &isobr) const;
+
+    std::vector<IIsobrPanelItem> FList;
+};
+
+// Every image panel of every window, so that all follow when an image changes its proportions.
+class TImagesPanelList {
+public:
+    void RegisterPanel(TPanelImage *panel);
+    void UnRegisterPanel(TPanelImage *panel);
+    void UpdateImageView(TPanelImage *sender, const IIsobr &image);
+
+private:
+    std::vector<TPanelImage *> FPanels;
+};
+
+TImagesPanelList &ImagesPanelList();
