@@ -2,23 +2,58 @@
 
 #include "dicom/element_list.h"
 #include "imaging/frame.h"
+#include "imaging/palette_lookup.h"
+#include "imaging/plane_geometry.h"
+#include "imaging/sample_kinds.h"
+#include "platform/geometry2d.h"
 
 #include <string>
+#include <vector>
 
-// The decoded view of one element list's pixel data: frames decoded on demand,
-// in one layout whatever syntax they were stored in.
+class QImage;
+
+// How the colour samples of a data set stand: 0 R, G, B per pixel, 1 in planes, 2 B, G, R
+// per pixel. The last is what two makers write, whatever the element of that name says.
+int StoredPlanarConfiguration(const TDicomAttributes &attributes);
+
+enum TImageProcessOp : std::uint8_t {
+    OP_INVERT,
+    OP_ADD,
+    OP_MULT,
+    OP_and,
+    OP_or,
+    OP_xor,
+    OP_GAMMA,
+    OP_LOG,
+    OP_SQR,
+    OP_SQRT,
+    OP_MINIMUM,
+    OP_MAXIMUM,
+    OP_FILL
+};
+
+// The decoded view of one element list's pixel data. Frames are decoded on demand and
+// then hold the same kind of samples whatever syntax they were stored in: grey as stored,
+// little endian (single floats in modality units for diblFloat); colour as 8-bit R, G, B
+// per pixel. The layout properties describe decoded frames; the list's elements go on
+// describing the stored ones.
 class TDicomImage {
 public:
     explicit TDicomImage(TDicomAttributes &attributes); // raises without rows, columns or pixel data
     ~TDicomImage();
+    TDicomImage(const TDicomImage &) = delete;
+    TDicomImage &operator=(const TDicomImage &) = delete;
 
-    TDicomImageData *GetImagedata(int index) const; // null when there is no such frame
+    // Null when there is no such frame.
+    TDicomImageData *GetImagedata(int index) const;
     int GetFrameCount() const;
-    int ImageArrayCount() const;
-    // Plain samples afterwards, colour as R, G, B; raises when the frame is damaged.
+    int ImageArrayCount() const { return static_cast<int>(FPixelData.Frames().size()); }
+    // The frame holds samples afterwards. False when there is no such frame or its data
+    // were freed; raises when it cannot be decoded, and leaves it as it was.
     bool DecompressData(int index);
-    // A decoded frame as encoders and native files take it: grey samples as stored, or
-    // R, G, B per pixel. Borrowed from the frame where it already is so; Copy owns the rest.
+    // A frame of the pixel data element as encoders and native files take it: grey samples
+    // as stored, or R, G, B per pixel. Borrowed from the frame where it already is so; Copy
+    // owns the rest.
     struct TPreparedFrame {
         TByteSpan Bytes;
         TByteBuffer Copy;
@@ -27,14 +62,111 @@ public:
     void LoadFramesToMemory();
     void ResetFramesToStream();
 
-    int Width() const;
-    int Height() const;
-    int Bits() const;
-    int UseBits() const;
-    int SamplePerPixel() const; // of decoded frames: 3 for palette images
-    int PlanarConfiguration() const;
-    const std::string &PhotometricInterpretation() const;
-    bool PixelRepresentation() const; // true = unsigned, the reverse of the element
-    double RescaleSlope() const;
-    double RescaleIntercept() const;
+    int Width() const { return FWidth; }
+    int Height() const { return FHeight; }
+    int Bits() const { return IsColour() ? 8 : FBits; }
+    int UseBits() const { return IsColour() ? 8 : FUseBits; }
+    int SamplePerPixel() const { return IsColour() ? 3 : 1; }
+    int PlanarConfiguration() const { return 0; }
+    const std::string &PhotometricInterpretation() const { return FPhotometricInterpretation; } // as stored
+    bool IsMONOCHROME() const { return FPhotometricInterpretation.starts_with("MONO"); }
+    bool PixelRepresentation() const { return FPixelRepresentation; } // true = unsigned, unlike the element
+    double RescaleSlope() const { return FRescaleSlope; }
+    double RescaleIntercept() const { return FRescaleIntercept; }
+    int PixelPaddingValue() const { return FPixelPaddingValue; }
+    TDicomImageBufferLength BufferLength() const { return FBufferLength; }
+    double PixelSpacingX() const { return FPixelSpacingX; } // centimetres, 0 when unknown
+    double PixelSpacingY() const { return FPixelSpacingY; }
+    TStructPlane3D planeForImage() const;
+
+    int CurrentFrame() const { return FCurrentFrame; }
+    void SetCurrentFrame(int value) { Change(FCurrentFrame, value); }
+    int MinValue() const; // of the current frame
+    int MaxValue() const;
+    // The window in modality units.
+    int WindowCenter() const { return FWindowCenter; }
+    void SetWindowCenter(int value) { Change(FWindowCenter, value); }
+    int WindowWidth() const { return FWindowWidth; }
+    void SetWindowWidth(int value) { Change(FWindowWidth, value); }
+
+    // Values of pixels counted from 0; 0 outside the image. Colour gives the three
+    // bytes as one number, red highest. The second form leaves grey samples as stored.
+    int getPixelValue(TDicomImageData *frame, int x, int y); // null = current frame
+    int getPixelValue1(TDicomImageData *frame, int x, int y);
+    std::string GetPointValue(int x, int y);
+    // The values along a line of the current frame, and the number of steps; the
+    // second form gives stored values and their count.
+    int getLine(TPoint from, TPoint to, std::vector<int> &line);
+    int getLine1(TPoint from, TPoint to, std::vector<int> &line);
+    // Regions have inclusive corners counted from 1.
+    void ReCalMaxMin(int x1, int y1, int x2, int y2); // sets the window to the region's range
+    void CalAverage(int x1, int y1, int x2, int y2, double &AR, double &SD, double &AV);
+
+    // Working copies of all frames take the place of the data set's own, which stay intact.
+    bool UseImageBuffer() const { return FUseImageBuffer; }
+    void SetUseImageBuffer(bool value);
+    // These change the working copies.
+    void smooth();
+    void findEdges();
+    void sharpen();
+    void DoProcess(TImageProcessOp op, double value);
+    // Puts a picture, stretched to the rectangle, into the current frame.
+    void DrawBitmapTo(const QImage &bitmap, const TRect &rect);
+
+    bool Modify = true; // pixels or window changed; whoever renders clears it
+    bool CanNotCacheData = false;
+    bool OnlyViewMultiSelected2 = false; // several frames: only the selected ones count
+
+private:
+    template <class T>
+    void Change(T &field, T value)
+    {
+        Modify |= field != value;
+        field = value;
+    }
+
+    void ReadPixelAttributes();
+    void ReadWindow();
+    void ReadPixelSpacing();
+
+    bool IsPalette() const { return FPhotometricInterpretation == "PALETTE COLOR"; }
+    bool IsColour() const { return FSamplesPerPixel != 1 || IsPalette(); }
+    bool IsFloat() const { return FBufferLength == diblFloat && !IsColour() && FBits > 8 && FBits <= 16; }
+    TSampleKind SampleKind() const;
+    std::size_t FrameLength() const; // of a decoded frame
+    bool Decompress(TDicomImageData &frame);
+    TByteBuffer DecodeGrey(TByteBuffer &stored, int syntax) const;
+    TByteBuffer DecodeColour(TByteBuffer &stored, int syntax) const;
+    void FitToBufferLength(TDicomImageData &frame) const;
+    TByteBuffer ToFloats(TByteSpan words) const;
+    TByteBuffer ToStoredWords(TByteSpan floats) const;
+    void CalcMinMax(TDicomImageData &frame) const;
+    TDicomImageData *CurrentSamples(); // null when there are none
+
+    bool Contains(int x, int y) const { return x >= 0 && x < FWidth && y >= 0 && y < FHeight; }
+    bool IsPadding(double sample) const;
+    double ToModality(double sample) const;
+    int PixelAt(TDicomImageData &frame, int x, int y, bool rescaled) const;
+    template <class TFunction>
+    void ForRegion(int x1, int y1, int x2, int y2, TFunction function);
+
+    template <class TKernel>
+    void Filter(TKernel kernel);
+
+    TDicomAttributes &FAttributes;
+    TDicomAttribute &FPixelData;
+    const TDicomImageBufferLength FBufferLength;
+    int FWidth = 0, FHeight = 0;
+    int FBits = 8, FUseBits = 0, FSamplesPerPixel = 1, FPlanarConfiguration = 0; // as stored
+    std::string FPhotometricInterpretation;
+    TPaletteLookup FPalette; // of PALETTE COLOR images
+    bool FPixelRepresentation = true;
+    double FRescaleSlope = 1, FRescaleIntercept = 0;
+    int FPixelPaddingValue = 0;
+    double FPixelSpacingX = 0, FPixelSpacingY = 0;
+    int FWindowCenter = 0, FWindowWidth = 0;
+    int FFrameCount = 1, FCurrentFrame = 0;
+    bool FUseImageBuffer = false;
+    TDicomAttribute::TFrames FImageArrayBuffer;
+    bool FHozFlip = false, FVerFlip = false;
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <memory>
@@ -36,6 +37,7 @@ public:
     const std::uint8_t *Data() const { return FData.get(); }
     std::size_t Size() const { return FSize; }
     bool Empty() const { return FSize == 0; }
+    void Truncate(std::size_t size) { FSize = std::min(FSize, size); }
     std::span<std::uint8_t> Span() { return {FData.get(), FSize}; }
     TByteSpan Span() const { return {FData.get(), FSize}; }
 

@@ -4,8 +4,7 @@
 
 #include <gtest/gtest.h>
 
-namespace
-{
+namespace {
 
 std::vector<std::uint8_t> BytesOf(TByteSpan bytes)
 {

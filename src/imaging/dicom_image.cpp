@@ -1,0 +1,199 @@
+#include "imaging/dicom_image.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+const TDicomAttribute *FirstItemElement(const TDicomAttributes &list, std::uint16_t group,
+                                        std::uint16_t sequence, std::uint16_t element)
+{
+    const TDicomAttribute *items = list.GetItem(group, sequence);
+    const TDicomAttributes *first = items ? items->GetAttributes(0) : nullptr;
+    return first ? first->GetItem(group, element) : nullptr;
+}
+
+TDicomAttribute &PixelDataOf(const TDicomAttributes &attributes)
+{
+    if (!attributes.GetItem(0x0028, 0x0010))
+        throw std::runtime_error("Rows Attribute not found");
+    if (!attributes.GetItem(0x0028, 0x0011))
+        throw std::runtime_error("Columns Attribute not found");
+    TDicomAttribute *pixels = attributes.GetItem(0x7FE0, 0x0010);
+    if (!pixels || pixels->Frames().empty())
+        throw std::runtime_error("none pixel data");
+    return *pixels;
+}
+
+std::string Trimmed(const std::string &text)
+{
+    const auto first = text.find_first_not_of(' ');
+    return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(' ') - first + 1);
+}
+
+int IntegerOr(const TDicomAttributes &attributes, std::uint16_t element, int otherwise)
+{
+    const TDicomAttribute *item = attributes.GetItem(0x0028, element);
+    return item && item->GetCount() > 0 ? item->GetAsInteger() : otherwise;
+}
+
+} // namespace
+
+int StoredPlanarConfiguration(const TDicomAttributes &attributes)
+{
+    const std::string maker = Trimmed(attributes.GetString(0x0008, 0x0070));
+    const TDicomAttribute *stated = attributes.GetItem(0x0028, 0x0006);
+    if (maker == "Brelux" || (!stated && maker == "Zelvic"))
+        return 2;
+    return stated ? stated->GetAsInteger() : 0;
+}
+
+TDicomImage::TDicomImage(TDicomAttributes &attributes)
+    : FAttributes(attributes), FPixelData(PixelDataOf(attributes)), FBufferLength(attributes.BufferLength())
+{
+    ReadPixelAttributes();
+    ReadWindow();
+    ReadPixelSpacing();
+}
+
+TDicomImage::~TDicomImage() = default;
+
+void TDicomImage::ReadPixelAttributes()
+{
+    FHeight = FAttributes.getInteger(0x0028, 0x0010);
+    FWidth = FAttributes.getInteger(0x0028, 0x0011);
+    FSamplesPerPixel = IntegerOr(FAttributes, 0x0002, 1);
+    FPhotometricInterpretation = Trimmed(FAttributes.GetString(0x0028, 0x0004));
+    if (FPhotometricInterpretation.empty())
+        FPhotometricInterpretation = "MONOCHROME2";
+    if (IsPalette())
+        FPalette = TPaletteLookup(FAttributes);
+    FPlanarConfiguration = StoredPlanarConfiguration(FAttributes);
+    FBits = IntegerOr(FAttributes, 0x0100, 8);
+    FUseBits = FAttributes.getInteger(0x0028, 0x0101);
+    FPixelRepresentation = FAttributes.getInteger(0x0028, 0x0103) == 0;
+    if (FAttributes.GetItem(0x0028, 0x0121)) {
+        const int padding = FAttributes.getInteger(0x0028, 0x0120);
+        FPixelPaddingValue = FPixelRepresentation ? padding & 0xFFFF : static_cast<std::int16_t>(padding);
+    }
+
+    FRescaleIntercept = FAttributes.getInteger(0x0028, 0x1052);
+    if (const double slope = FAttributes.GetFloat(0x0028, 0x1053); slope != 0)
+        FRescaleSlope = slope;
+    FFrameCount = std::clamp(FAttributes.getInteger(0x0028, 0x0008), 1, ImageArrayCount());
+}
+
+void TDicomImage::ReadWindow()
+{
+    const auto read = [this](std::uint16_t own, std::uint16_t standard) {
+        const int value = FAttributes.getInteger(0x2809, own);
+        return value ? value : FAttributes.getInteger(0x0028, standard);
+    };
+    FWindowCenter = read(0x2000, 0x1050);
+    FWindowWidth = read(0x2001, 0x1051);
+}
+
+void TDicomImage::ReadPixelSpacing()
+{
+    const TDicomAttribute *spacing = FAttributes.GetItem(0x0028, 0x0030);
+    if (!spacing)
+        spacing = FAttributes.GetItem(0x0018, 0x1164);
+    if (!spacing) {
+        const TDicomAttribute *groups = FAttributes.GetItem(0x5200, 0x9229);
+        const TDicomAttributes *shared = groups ? groups->GetAttributes(0) : nullptr;
+        spacing = shared ? FirstItemElement(*shared, 0x0028, 0x9110, 0x0030) : nullptr;
+    }
+    if (spacing && spacing->GetCount() >= 2) {
+        FPixelSpacingY = spacing->GetAsFloat(0) / 10;
+        FPixelSpacingX = spacing->GetAsFloat(1) / 10;
+    }
+}
+
+TStructPlane3D TDicomImage::planeForImage() const
+{
+    const auto vector = [](const TDicomAttribute &element, int from) {
+        return TStructMatrix3D{element.GetAsFloat(from), element.GetAsFloat(from + 1),
+                               element.GetAsFloat(from + 2)};
+    };
+    TStructPlane3D plane;
+    const TDicomAttribute *position = FAttributes.GetItem(0x0020, 0x0032);
+    if (position && position->GetCount() == 3)
+        plane.Position = vector(*position, 0);
+    const TDicomAttribute *orientation = FAttributes.GetItem(0x0020, 0x0037);
+    if (orientation && orientation->GetCount() == 6) {
+        plane.XNormalVector = vector(*orientation, 0);
+        plane.YNormalVector = vector(*orientation, 3);
+        plane.NormalVector = Vec3Cross(plane.XNormalVector, plane.YNormalVector);
+    }
+    return plane;
+}
+
+TDicomImageData *TDicomImage::GetImagedata(int index) const
+{
+    const auto at = [](const TDicomAttribute::TFrames &frames, int i) {
+        return i >= 0 && i < static_cast<int>(frames.size()) ? frames[static_cast<std::size_t>(i)].get()
+                                                             : nullptr;
+    };
+    if (FUseImageBuffer)
+        return at(FImageArrayBuffer, index);
+    const auto &frames = FPixelData.Frames();
+    if (frames.size() < 2 || !OnlyViewMultiSelected2)
+        return at(frames, index);
+    for (const auto &frame : frames) {
+        if (frame->Selected && index-- == 0)
+            return frame.get();
+    }
+    return frames.front().get();
+}
+
+int TDicomImage::GetFrameCount() const
+{
+    const auto &frames = FPixelData.Frames();
+    if (frames.size() < 2 || !OnlyViewMultiSelected2)
+        return FFrameCount;
+    return static_cast<int>(
+        std::count_if(frames.begin(), frames.end(), [](const auto &frame) { return frame->Selected; }));
+}
+
+void TDicomImage::SetUseImageBuffer(bool value)
+{
+    if (value == FUseImageBuffer)
+        return;
+    TDicomAttribute::TFrames copies;
+    if (value) {
+        for (const auto &frame : FPixelData.Frames())
+            copies.push_back(std::make_unique<TDicomImageData>(*frame));
+    }
+    FImageArrayBuffer = std::move(copies);
+    FUseImageBuffer = value;
+}
+
+void TDicomImage::LoadFramesToMemory()
+{
+    if (CanNotCacheData)
+        return;
+    for (const auto &frame : FPixelData.Frames())
+        frame->Data();
+    SetCurrentFrame(0);
+}
+
+void TDicomImage::ResetFramesToStream()
+{
+    if (CanNotCacheData)
+        return;
+    for (const auto &frame : FPixelData.Frames())
+        frame->ResetToStream();
+    SetCurrentFrame(0);
+}
+
+int TDicomImage::MinValue() const
+{
+    const TDicomImageData *frame = GetImagedata(FCurrentFrame);
+    return frame ? frame->MinValue() : 0;
+}
+
+int TDicomImage::MaxValue() const
+{
+    const TDicomImageData *frame = GetImagedata(FCurrentFrame);
+    return frame ? frame->MaxValue() : 0;
+}

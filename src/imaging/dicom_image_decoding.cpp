@@ -1,0 +1,186 @@
+#include "imaging/dicom_image.h"
+
+#include "dicom/transfer_syntax.h"
+#include "imaging/colour_models.h"
+#include "imaging/frame_decoder.h"
+#include "imaging/palette_lookup.h"
+#include "imaging/sample_kinds.h"
+#include "platform/rounding.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+// Codecs know no sign in samples of fewer bits than their word. Words that use the
+// upper bits are complete already.
+void ExtendSigns(std::span<std::uint8_t> samples, int bitsStored)
+{
+    const unsigned sign = 1u << (bitsStored - 1), upper = ~0u << bitsStored & 0xFFFF;
+    for (std::size_t i = 0; i + 1 < samples.size(); i += 2) {
+        const unsigned word = samples[i] | samples[i + 1] << 8;
+        if ((word & upper) == 0 && (word & sign))
+            samples[i + 1] = static_cast<std::uint8_t>((word | upper) >> 8);
+    }
+}
+
+// The samples to go on with; the stored bytes are only given up here.
+TByteBuffer Take(TDecodedSamples &samples, TByteBuffer &stored, std::size_t length)
+{
+    TByteBuffer result = std::move(samples.Data.Empty() ? stored : samples.Data);
+    result.Truncate(length);
+    return result;
+}
+
+} // namespace
+
+std::size_t TDicomImage::FrameLength() const
+{
+    return DecodedLength({FWidth, FHeight, SamplePerPixel(), IsFloat() ? 32 : Bits()});
+}
+
+bool TDicomImage::DecompressData(int index)
+{
+    TDicomImageData *frame = GetImagedata(index);
+    return frame && Decompress(*frame);
+}
+
+bool TDicomImage::Decompress(TDicomImageData &frame)
+{
+    if (frame.HasDecompress()) {
+        if (!frame.Data())
+            return false;
+        FitToBufferLength(frame);
+        return true;
+    }
+    if (frame.Span().empty())
+        throw std::runtime_error("The frame holds no data");
+    const int syntax = frame.TransferSyntax();
+    TByteBuffer stored = frame.TakeData();
+    try {
+        frame.SetDecoded(IsColour() ? DecodeColour(stored, syntax) : DecodeGrey(stored, syntax));
+    } catch (...) {
+        frame.RestoreStoredBytes(std::move(stored));
+        throw;
+    }
+    frame.SetColorSpaceIsConverted(IsColour());
+    CalcMinMax(frame);
+    return true;
+}
+
+// The list's buffer length can have changed since a frame was decoded.
+void TDicomImage::FitToBufferLength(TDicomImageData &frame) const
+{
+    const std::size_t words = static_cast<std::size_t>(FWidth) * FHeight * 2;
+    const bool greyWords = !IsColour() && FBits > 8 && FBits <= 16;
+    if (greyWords && frame.Span().size() == (IsFloat() ? words : 2 * words)) {
+        frame.SetData(IsFloat() ? ToFloats(frame.Span()) : ToStoredWords(frame.Span()));
+        CalcMinMax(frame);
+    }
+    if (frame.Span().size() != FrameLength())
+        throw std::runtime_error("The frame does not fit the image's size");
+}
+
+TByteBuffer TDicomImage::ToFloats(TByteSpan words) const
+{
+    TByteBuffer result(words.size() * 2);
+    const float slope = static_cast<float>(FRescaleSlope), intercept = static_cast<float>(FRescaleIntercept);
+    WithSamples(FPixelRepresentation ? skU16 : skS16, words, [&](auto samples) {
+        std::ranges::transform(samples, reinterpret_cast<float *>(result.Data()),
+                               [&](auto sample) { return static_cast<float>(sample) * slope + intercept; });
+    });
+    return result;
+}
+
+// Rounded, so that what was not changed comes back exactly.
+TByteBuffer TDicomImage::ToStoredWords(TByteSpan floats) const
+{
+    TByteBuffer result(floats.size() / 2);
+    std::ranges::transform(SamplesOf<float>(floats), reinterpret_cast<std::uint16_t *>(result.Data()),
+                           [this](float value) {
+                               const double stored = (value - FRescaleIntercept) / FRescaleSlope;
+                               return static_cast<std::uint16_t>(RoundTo(stored));
+                           });
+    return result;
+}
+
+TByteBuffer TDicomImage::DecodeGrey(TByteBuffer &stored, int syntax) const
+{
+    const TFrameLayout layout{FWidth, FHeight, 1, FBits};
+    const std::size_t length = DecodedLength(layout);
+    TDecodedSamples samples =
+        DecodeStoredFrame(stored.Span(), syntax, {layout, FUseBits, FPhotometricInterpretation});
+    if (samples.BytesPerSample == 1 && layout.BytesPerSample() == 2) {
+        TByteBuffer words(length);
+        WidenSamples(samples.Data.Data(), layout.Pixels(), words.Data());
+        samples.Data = std::move(words);
+    } else if (samples.BytesPerSample != layout.BytesPerSample()) {
+        throw std::runtime_error("The frame's samples do not fit the image");
+    }
+    const bool keepsWords = IsNativeSyntax(syntax) || syntax == tsRLE;
+    if (!keepsWords && !FPixelRepresentation && FBits == 16 && FUseBits > 0 && FUseBits < 16)
+        ExtendSigns(samples.Data.Span(), FUseBits);
+    const TByteSpan view = samples.Data.Empty() ? stored.Span() : samples.Data.Span();
+    return IsFloat() ? ToFloats(view.first(length)) : Take(samples, stored, length);
+}
+
+TByteBuffer TDicomImage::DecodeColour(TByteBuffer &stored, int syntax) const
+{
+    const TFrameLayout layout{FWidth, FHeight, FSamplesPerPixel, FBits, FPlanarConfiguration};
+    if (FSamplesPerPixel != (IsPalette() ? 1 : 3))
+        throw std::runtime_error("Images of " + std::to_string(FSamplesPerPixel)
+                                 + " samples per pixel are not supported");
+    TDecodedSamples samples =
+        DecodeStoredFrame(stored.Span(), syntax, {layout, FUseBits, FPhotometricInterpretation});
+    const TByteSpan view =
+        samples.Data.Empty() ? stored.Span().first(DecodedLength(layout)) : samples.Data.Span();
+    if (IsPalette())
+        return FPalette.Expand(view, samples.BytesPerSample);
+
+    if (samples.BytesPerSample > 1)
+        samples.Data = ReduceTo8Bits(view, samples.BytesPerSample, samples.UsedBits);
+    if (samples.InPlanes)
+        samples.Data = InterleavePlanes(samples.Data.Empty() ? view : samples.Data.Span());
+    TByteBuffer pixels = Take(samples, stored, layout.Pixels() * 3);
+    if (!samples.IsRGB && FPhotometricInterpretation.starts_with("YBR"))
+        ConvertYbrToRgb(pixels.Span());
+    if (FPlanarConfiguration == 2 && FPhotometricInterpretation == "RGB")
+        ExchangeRedAndBlue(pixels.Span());
+    return pixels;
+}
+
+void TDicomImage::CalcMinMax(TDicomImageData &frame) const
+{
+    if (!IsMONOCHROME()) {
+        frame.SetMinMax(0, 256);
+        return;
+    }
+    WithSamples(SampleKind(), frame.Span(), [&](auto samples) {
+        const auto [min, max] = std::ranges::minmax(samples);
+        // Of unsigned samples above 8 bits the scaled values are kept, without the intercept.
+        const double scale = FPixelRepresentation && FBits > 8 ? FRescaleSlope : 1;
+        frame.SetMinMax(TruncTo(min * scale), TruncTo(max * scale));
+    });
+}
+
+TDicomImage::TPreparedFrame TDicomImage::PrepareFrameData(int index)
+{
+    const auto &frames = FPixelData.Frames();
+    if (index < 0 || index >= ImageArrayCount() || !Decompress(*frames[static_cast<std::size_t>(index)]))
+        throw std::runtime_error("There is no data of frame " + std::to_string(index + 1));
+    if (FBits < 8)
+        throw std::runtime_error("Samples that share bytes cannot be stored anew");
+    if (IsColour() && FBits > 8 && !IsPalette())
+        throw std::runtime_error("Colour of more than 8 bits a sample cannot be stored anew without loss");
+
+    TPreparedFrame result{frames[static_cast<std::size_t>(index)]->Span(), {}};
+    if (IsFloat()) {
+        result.Copy = ToStoredWords(result.Bytes);
+        result.Bytes = result.Copy.Span();
+    } else if (IsColour() && StoredPlanarConfiguration(FAttributes) == 2) {
+        result.Copy = TByteBuffer::CopyOf(result.Bytes);
+        ExchangeRedAndBlue(result.Copy.Span());
+        result.Bytes = result.Copy.Span();
+    }
+    return result;
+}

@@ -1,0 +1,182 @@
+#include "imaging/dicom_image.h"
+
+#include "imaging/sample_kinds.h"
+#include "platform/rounding.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+namespace {
+
+// Pixels first to last, both inclusive, counted from 0.
+struct TSpan {
+    int First, Last;
+    int Length() const { return std::max(0, Last - First + 1); }
+};
+
+// From inclusive 1-based bounds of the picture before it was mirrored.
+TSpan InImage(int from, int to, int size, bool mirrored)
+{
+    const auto [low, high] = std::minmax(from, to);
+    const int first = std::clamp(low, 1, size + 1), last = std::clamp(high, 0, size);
+    return mirrored ? TSpan{size - last, size - first} : TSpan{first - 1, last - 1};
+}
+
+template <class TValue>
+int SampleLine(TPoint from, TPoint to, std::vector<int> &line, TValue value)
+{
+    const double dx = double{1} * to.X - from.X, dy = double{1} * to.Y - from.Y;
+    const int steps = TruncTo(std::hypot(dx, dy));
+    if (steps <= 0)
+        return steps;
+    line.resize(static_cast<std::size_t>(steps) + 1);
+    for (int k = 0; k <= steps; ++k)
+        line[static_cast<std::size_t>(k)] = value(from.X + k * dx / steps, from.Y + k * dy / steps);
+    return steps;
+}
+
+} // namespace
+
+TDicomImageData *TDicomImage::CurrentSamples()
+{
+    return DecompressData(FCurrentFrame) ? GetImagedata(FCurrentFrame) : nullptr;
+}
+
+TSampleKind TDicomImage::SampleKind() const
+{
+    if (FBits <= 8)
+        return skU8;
+    if (IsFloat())
+        return skFloat;
+    if (FBits <= 16)
+        return FPixelRepresentation ? skU16 : skS16;
+    return FPixelRepresentation ? skU32 : skS32;
+}
+
+int TDicomImage::PixelAt(TDicomImageData &frame, int x, int y, bool rescaled) const
+{
+    const TByteSpan bytes = frame.Span();
+    const std::size_t index = static_cast<std::size_t>(y) * FWidth + x;
+    if (IsColour())
+        return bytes[3 * index] << 16 | bytes[3 * index + 1] << 8 | bytes[3 * index + 2];
+    const double sample =
+        WithSamples(SampleKind(), bytes, [&](auto samples) -> double { return samples[index]; });
+    if (IsFloat())
+        return TruncTo(sample);
+    return rescaled || IsPadding(sample) ? TruncTo(ToModality(sample)) : TruncTo(sample);
+}
+
+bool TDicomImage::IsPadding(double sample) const
+{
+    return FBits > 8 && FBits <= 16 && FPixelPaddingValue != 0 && sample >= FPixelPaddingValue;
+}
+
+double TDicomImage::ToModality(double sample) const
+{
+    return (IsPadding(sample) ? FPixelPaddingValue - sample : sample) * FRescaleSlope + FRescaleIntercept;
+}
+
+int TDicomImage::getPixelValue(TDicomImageData *frame, int x, int y)
+{
+    if (!frame)
+        frame = GetImagedata(FCurrentFrame);
+    return frame && Contains(x, y) && Decompress(*frame) ? PixelAt(*frame, x, y, true) : 0;
+}
+
+int TDicomImage::getPixelValue1(TDicomImageData *frame, int x, int y)
+{
+    if (!frame)
+        throw std::runtime_error("No TDicomImageData");
+    return Contains(x, y) && Decompress(*frame) ? PixelAt(*frame, x, y, false) : 0;
+}
+
+int TDicomImage::getLine(TPoint from, TPoint to, std::vector<int> &line)
+{
+    TDicomImageData *frame = CurrentSamples();
+    return SampleLine(from, to, line, [&](double x, double y) {
+        return frame ? getPixelValue(frame, TruncTo(x + 0.5), TruncTo(y + 0.5)) : 0;
+    });
+}
+
+int TDicomImage::getLine1(TPoint from, TPoint to, std::vector<int> &line)
+{
+    TDicomImageData *frame = CurrentSamples();
+    if (!frame)
+        return 0;
+    return 1 + SampleLine(from, to, line, [&](double x, double y) {
+               return getPixelValue1(frame, TruncTo(x), TruncTo(y));
+           });
+}
+
+std::string TDicomImage::GetPointValue(int x, int y)
+{
+    TDicomImageData *frame = CurrentSamples();
+    if (!frame || !Contains(x, y))
+        return "0";
+    if (IsColour()) {
+        const std::uint8_t *p = frame->Data() + 3 * (static_cast<std::size_t>(y) * FWidth + x);
+        return "R=" + std::to_string(p[0]) + ",G=" + std::to_string(p[1]) + ",B=" + std::to_string(p[2]);
+    }
+    if (IsFloat())
+        return std::to_string(SamplesOf<float>(frame->Span())[static_cast<std::size_t>(y) * FWidth + x]);
+    return std::to_string(PixelAt(*frame, x, y, true));
+}
+
+template <class TFunction>
+void TDicomImage::ForRegion(int x1, int y1, int x2, int y2, TFunction function)
+{
+    TDicomImageData *frame = CurrentSamples();
+    if (!frame)
+        return;
+    const TSpan columns = InImage(x1, x2, FWidth, FHozFlip), rows = InImage(y1, y2, FHeight, FVerFlip);
+    WithSamples(SampleKind(), frame->Span(), [&](auto samples) {
+        for (int y = rows.First; y <= rows.Last; ++y) {
+            for (const auto sample : samples.subspan(static_cast<std::size_t>(y) * FWidth + columns.First,
+                                                     static_cast<std::size_t>(columns.Length())))
+                function(static_cast<double>(sample));
+        }
+    });
+}
+
+void TDicomImage::ReCalMaxMin(int x1, int y1, int x2, int y2)
+{
+    Modify = true;
+    if (!IsMONOCHROME()) {
+        FWindowWidth = 255;
+        FWindowCenter = 128;
+        return;
+    }
+    double min = HUGE_VAL, max = -HUGE_VAL;
+    ForRegion(x1, y1, x2, y2, [&](double sample) {
+        min = std::min(min, sample);
+        max = std::max(max, sample);
+    });
+    if (min > max)
+        return;
+    const auto modality = [this](double sample) {
+        return static_cast<float>(IsFloat() ? sample : sample * FRescaleSlope + FRescaleIntercept);
+    };
+    const float low = modality(min);
+    FWindowWidth = TruncTo(double{modality(max)} - low);
+    FWindowCenter = TruncTo(double{low} + FWindowWidth / 2);
+}
+
+void TDicomImage::CalAverage(int x1, int y1, int x2, int y2, double &AR, double &SD, double &AV)
+{
+    if (IsMONOCHROME()) {
+        double count = 0, sum = 0, squares = 0;
+        ForRegion(x1, y1, x2, y2, [&](double sample) {
+            const double value = IsFloat() ? std::trunc(sample) : std::trunc(ToModality(sample));
+            ++count;
+            sum += value;
+            squares += value * value;
+        });
+        if (count == 0)
+            return;
+        AV = sum / count;
+        SD = std::sqrt(std::abs(count * AV * AV - squares) / count);
+        AR = count;
+    }
+    AR *= FPixelSpacingX * FPixelSpacingY;
+}

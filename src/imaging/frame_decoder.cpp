@@ -1,0 +1,112 @@
+#include "imaging/frame_decoder.h"
+
+#include "dicom/kit_messages.h"
+#include "dicom/transfer_syntax.h"
+#include "dicom/uid_registry.h"
+#include "imaging/codecs/jpeg2000_codec.h"
+#include "imaging/codecs/jpeg_codec.h"
+#include "imaging/codecs/jpeg_ls_codec.h"
+#include "imaging/codecs/rle_codec.h"
+#include "imaging/colour_models.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+TDecodedSamples DecodeJpeg(TByteSpan data, int syntax, const TStoredPixels &pixels)
+{
+    if (data.size() < 2 || data[0] != 0xFF || data[1] != 0xD8)
+        throw std::runtime_error("Decompress error for jpeg");
+    TJpegImage image{pixels.Layout.Width, pixels.Layout.Height, pixels.Layout.SamplesPerPixel,
+                     PhotometricToIndex(pixels.PhotometricInterpretation)};
+    const int stated = ScanJpegPrecision(data);
+    const int precision = stated ? stated : pixels.BitsStored;
+    if (precision > 12)
+        return {DecodeJpeg16(data, image), 2, precision, true};
+    if (precision > 8)
+        return {DecodeJpeg12(data, image), 2, precision, true};
+    // Many baseline files are called RGB whatever their stream holds.
+    if (syntax == tsJpegBaseline && image.PhotometricCode == pcRGB)
+        image.PhotometricCode = pcByMarkers;
+    return {DecodeJpeg8(data, image), 1, 8, true};
+}
+
+TDecodedSamples DecodeJpeg2000Frame(TByteSpan data, const TFrameLayout &layout)
+{
+    TJpeg2000Samples decoded = DecodeJpeg2000(data);
+    if (decoded.Width != layout.Width || decoded.Height != layout.Height
+        || decoded.SamplesPerPixel != layout.SamplesPerPixel)
+        throw std::runtime_error("The JPEG 2000 stream does not fit the image");
+    return {std::move(decoded.Data), decoded.BytesPerSample, 8 * decoded.BytesPerSample, true};
+}
+
+int UsedBits(const TStoredPixels &pixels)
+{
+    return pixels.BitsStored > 0 ? pixels.BitsStored : pixels.Layout.BitsAllocated;
+}
+
+template <class TDecoder>
+TDecodedSamples DecodeInto(TDecoder decoder, TByteSpan data, const TStoredPixels &pixels)
+{
+    TFrameLayout layout = pixels.Layout;
+    layout.PlanarConfiguration = 0;
+    TByteBuffer samples(DecodedLength(layout));
+    decoder(data, layout, samples.Span());
+    return {std::move(samples), layout.BytesPerSample(), UsedBits(pixels)};
+}
+
+void SwapBytes(std::span<std::uint8_t> samples, std::size_t bytesPerSample)
+{
+    for (auto sample = samples.begin(); sample != samples.end(); sample += bytesPerSample)
+        std::reverse(sample, sample + bytesPerSample);
+}
+
+TDecodedSamples DecodeNative(TByteSpan data, int syntax, const TStoredPixels &pixels)
+{
+    const TFrameLayout &layout = pixels.Layout;
+    const std::size_t length = DecodedLength(layout), step = layout.BytesPerSample();
+    TDecodedSamples result{
+        {}, layout.BytesPerSample(), UsedBits(pixels), false, layout.PlanarConfiguration == 1};
+    const bool swap = syntax == tsExplicitBig && step > 1;
+    if (data.size() >= length && !swap)
+        return result;
+
+    const std::size_t halved = (layout.Pixels() + 1) / 2 * 4; // two pixels in four bytes
+    if (data.size() < length && data.size() >= halved && pixels.PhotometricInterpretation.ends_with("_422")) {
+        result.Data = ExpandYbr422(data, layout.Pixels());
+        result.InPlanes = false;
+        return result;
+    }
+    if (data.size() < length && layout.BitsAllocated % 8 != 0)
+        throw std::runtime_error("Samples that share bytes are not supported");
+
+    // What a frame that was cut short lacks is black.
+    result.Data = TByteBuffer::Zeroed(length);
+    std::copy_n(data.begin(), std::min(data.size(), length), result.Data.Data());
+    if (swap)
+        SwapBytes(result.Data.Span(), step);
+    return result;
+}
+
+} // namespace
+
+TDecodedSamples DecodeStoredFrame(TByteSpan data, int syntax, const TStoredPixels &pixels)
+{
+    if (IsNativeSyntax(syntax))
+        return DecodeNative(data, syntax, pixels);
+    if (IsJpegSyntax(syntax))
+        return DecodeJpeg(data, syntax, pixels);
+    switch (syntax) {
+    case tsRLE:
+        return DecodeInto(DecodeRLEFrame, data, pixels);
+    case tsJpegLSLossless:
+    case tsJpegLSNearLossless:
+        return DecodeInto(JpegLsDecodeBuffer, data, pixels);
+    case tsJpeg2000Lossless:
+    case tsJpeg2000:
+        return DecodeJpeg2000Frame(data, pixels.Layout);
+    }
+    const TUIDEntry *entry = DicomUIDRegistry().FindByIndex(syntax);
+    throw std::runtime_error(MsgUnsupportedImageFormat + (entry ? entry->Name : std::string()));
+}

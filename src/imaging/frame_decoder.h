@@ -1,0 +1,25 @@
+#pragma once
+
+#include "imaging/codecs/frame_layout.h"
+#include "platform/byte_buffer.h"
+
+#include <string>
+
+// How a data set describes its stored frames.
+struct TStoredPixels {
+    TFrameLayout Layout;
+    int BitsStored = 0; // 0 when not stated
+    std::string PhotometricInterpretation;
+};
+
+// One frame's samples as its codec gives them, little endian.
+struct TDecodedSamples {
+    TByteBuffer Data; // empty when the stored bytes already are the samples
+    int BytesPerSample = 1;
+    int UsedBits = 8;
+    bool IsRGB = false; // the codec has converted the colour model
+    bool InPlanes = false;
+};
+
+// Raises when the bytes are damaged, do not fit the image or come in an unknown syntax.
+TDecodedSamples DecodeStoredFrame(TByteSpan data, int syntax, const TStoredPixels &pixels);
