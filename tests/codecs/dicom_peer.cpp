@@ -7,8 +7,7 @@
 
 #include <stdexcept>
 
-namespace
-{
+namespace {
 
 QString Describe(const QString &transferSyntax, const TPicture &picture)
 {

@@ -5,8 +5,7 @@
 
 #include <cstring>
 
-namespace
-{
+namespace {
 
 using TBytes = std::vector<std::uint8_t>;
 
@@ -58,9 +57,7 @@ const TPicture Pictures[] = {
     Color,
 };
 
-class JpegPictures : public testing::TestWithParam<TPicture>
-{
-};
+class JpegPictures : public testing::TestWithParam<TPicture> {};
 
 } // namespace
 

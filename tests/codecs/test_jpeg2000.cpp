@@ -5,8 +5,7 @@
 
 #include <gtest/gtest.h>
 
-namespace
-{
+namespace {
 
 using TBytes = std::vector<std::uint8_t>;
 
@@ -63,9 +62,7 @@ const TPicture Pictures[] = {
     MakePicture("Tiny", {5, 3, 1, 16, 0}, 16),
 };
 
-class Jpeg2000Pictures : public testing::TestWithParam<TPicture>
-{
-};
+class Jpeg2000Pictures : public testing::TestWithParam<TPicture> {};
 
 } // namespace
 
@@ -142,5 +139,8 @@ TEST(Jpeg2000, RefusesDamagedStreams)
         const TBytes stream = Encode(picture);
         for (std::size_t length = 0; length + 4 < stream.size(); length += 23)
             EXPECT_ANY_THROW(DecodeJpeg2000(TByteSpan(stream).first(length))) << picture.Name << length;
+        EXPECT_NO_THROW(DecodeJpeg2000(stream, picture.Layout.Width, picture.Layout.Height));
+        EXPECT_THROW(DecodeJpeg2000(stream, picture.Layout.Width, picture.Layout.Height + 1),
+                     std::runtime_error);
     }
 }

@@ -3,8 +3,7 @@
 
 #include <gtest/gtest.h>
 
-namespace
-{
+namespace {
 
 using TBytes = std::vector<std::uint8_t>;
 
@@ -22,9 +21,7 @@ const TPicture Pictures[] = {
 };
 const TPicture &Color = Pictures[2];
 
-class JpegLsPictures : public testing::TestWithParam<TPicture>
-{
-};
+class JpegLsPictures : public testing::TestWithParam<TPicture> {};
 
 } // namespace
 

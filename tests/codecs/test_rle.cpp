@@ -3,8 +3,7 @@
 
 #include <gtest/gtest.h>
 
-namespace
-{
+namespace {
 
 using TBytes = std::vector<std::uint8_t>;
 
@@ -29,9 +28,7 @@ const TPicture Pictures[] = {
     MakePicture("Planes", {67, 41, 3, 8, 1}, 8),
 };
 
-class RlePictures : public testing::TestWithParam<TPicture>
-{
-};
+class RlePictures : public testing::TestWithParam<TPicture> {};
 
 } // namespace
 

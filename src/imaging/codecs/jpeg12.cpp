@@ -13,8 +13,7 @@ TByteBuffer DecodeJpeg12(TByteSpan data, const TJpegImage &image)
     return Decode(data, image);
 }
 
-namespace
-{
+namespace {
 
 bool HoldsMoreThan12Bits(TByteSpan words)
 {

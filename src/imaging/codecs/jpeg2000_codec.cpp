@@ -11,8 +11,7 @@
 #include <stdexcept>
 #include <string>
 
-namespace
-{
+namespace {
 
 template <auto Destroy>
 struct TDeleter {
@@ -104,7 +103,13 @@ bool IsJp2File(TByteSpan data)
     throw std::runtime_error("ERROR -> j2k_to_image: failed to decode image! " + reason);
 }
 
-TImage DecodeImage(TByteSpan data)
+bool HasSize(const opj_image_t &image, int width, int height)
+{
+    return image.numcomps > 0 && image.comps[0].w == static_cast<OPJ_UINT32>(width)
+           && image.comps[0].h == static_cast<OPJ_UINT32>(height);
+}
+
+TImage DecodeImage(TByteSpan data, int width, int height)
 {
     std::string error;
     TReader reader{data};
@@ -118,6 +123,8 @@ TImage DecodeImage(TByteSpan data)
     const bool opened =
         opj_setup_decoder(codec.get(), &parameters) && opj_read_header(stream.get(), codec.get(), &read);
     TImage image(read);
+    if (opened && width > 0 && !HasSize(*image, width, height))
+        RaiseDecode("The codestream does not fit the image");
     if (!opened || !opj_decode(codec.get(), stream.get(), image.get())
         || !opj_end_decompress(codec.get(), stream.get()))
         RaiseDecode(error);
@@ -316,9 +323,9 @@ std::vector<std::uint8_t> EncodeJpeg2000(TByteSpan pixels, const TJpeg2000Source
     return std::move(writer.Bytes);
 }
 
-TJpeg2000Samples DecodeJpeg2000(TByteSpan data)
+TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width, int height)
 {
-    const TImage image = DecodeImage(data);
+    const TImage image = DecodeImage(data, width, height);
     CheckComponents(*image);
     const opj_image_comp_t &first = image->comps[0];
 

@@ -12,8 +12,9 @@ struct TJpeg2000Samples {
     int BytesPerSample = 1;
 };
 
-// Raises with the library's text when the codestream cannot be decoded.
-TJpeg2000Samples DecodeJpeg2000(TByteSpan data);
+// Raises with the library's text when the codestream cannot be decoded. The image's size,
+// when given, is compared first: a damaged header may ask for gigabytes.
+TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width = 0, int height = 0);
 
 struct TJpeg2000Source {
     int Width = 0, Height = 0;

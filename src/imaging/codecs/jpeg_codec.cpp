@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <array>
 
-namespace
-{
+namespace {
 
 constexpr std::array<std::string_view, 8> Photometrics = {
     "MONOCHROME1", "MONOCHROME2", "RGB", "ARGB", "YBR_FULL_422", "YBR_PARTIAL_422", "YBR_FULL", "CMYK"};

@@ -6,8 +6,7 @@
 #include <stdexcept>
 #include <string>
 
-namespace
-{
+namespace {
 
 struct TCodecDeleter {
     void operator()(charls_jpegls_decoder *decoder) const { charls_jpegls_decoder_destroy(decoder); }

@@ -5,8 +5,7 @@
 #include <stdexcept>
 #include <string>
 
-namespace
-{
+namespace {
 
 constexpr std::size_t HeaderLength = 64;
 constexpr std::size_t MaxRun = 128;
@@ -77,8 +76,7 @@ void DecodePlane(TByteSpan source, std::uint8_t *out, std::size_t stride, std::s
         DecodeSegment<3>(source, out, count);
 }
 
-class TPackBitsWriter
-{
+class TPackBitsWriter {
 public:
     explicit TPackBitsWriter(std::vector<std::uint8_t> &out) : FOut(out) {}
 
