@@ -1,26 +1,13 @@
+// What windowing a frame costs, beside a plain copy of as many bytes as it writes.
 #include "imaging/pixel_kernels.h"
+#include "scanner_frame.h"
 
 #include <benchmark/benchmark.h>
 
 #include <cstring>
-#include <random>
+#include <vector>
 
 namespace {
-
-// A body in air with a little noise, as in computed tomography.
-std::vector<std::uint16_t> ScannerFrame(int side)
-{
-    std::vector<std::uint16_t> frame(static_cast<std::size_t>(side) * side);
-    std::minstd_rand random(1);
-    for (int y = 0; y < side; ++y)
-        for (int x = 0; x < side; ++x) {
-            const double dx = 2.0 * x / side - 1, dy = 2.0 * y / side - 1;
-            const int tissue = dx * dx + dy * dy < 0.8 ? 1000 + static_cast<int>(60 * dx + 40 * dy) : 24;
-            frame[static_cast<std::size_t>(y) * side + x] =
-                static_cast<std::uint16_t>(tissue + random() % 24);
-        }
-    return frame;
-}
 
 void CopyOutput(benchmark::State &state)
 {
