@@ -34,9 +34,8 @@ TDecodedSamples DecodeJpeg(TByteSpan data, int syntax, const TStoredPixels &pixe
 
 TDecodedSamples DecodeJpeg2000Frame(TByteSpan data, const TFrameLayout &layout)
 {
-    TJpeg2000Samples decoded = DecodeJpeg2000(data);
-    if (decoded.Width != layout.Width || decoded.Height != layout.Height
-        || decoded.SamplesPerPixel != layout.SamplesPerPixel)
+    TJpeg2000Samples decoded = DecodeJpeg2000(data, layout.Width, layout.Height);
+    if (decoded.SamplesPerPixel != layout.SamplesPerPixel)
         throw std::runtime_error("The JPEG 2000 stream does not fit the image");
     return {std::move(decoded.Data), decoded.BytesPerSample, 8 * decoded.BytesPerSample, true};
 }

@@ -54,6 +54,11 @@ TBytes StoredBits(const TPicture &picture)
     return bytes;
 }
 
+TJpeg2000Samples Decode(TByteSpan stream, const TPicture &picture)
+{
+    return DecodeJpeg2000(stream, picture.Layout.Width, picture.Layout.Height);
+}
+
 const TPicture Pictures[] = {
     MakePicture("Grey8", {67, 41, 1, 8, 0}, 8),
     MakePicture("Grey12", {67, 41, 1, 16, 0}, 12),
@@ -70,14 +75,12 @@ TEST_P(Jpeg2000Pictures, AgreeWithThePeerBothWays)
 {
     const TPicture &picture = GetParam();
     const TBytes ours = Encode(picture);
-    const TJpeg2000Samples back = DecodeJpeg2000(ours);
-    EXPECT_EQ(back.Width, picture.Layout.Width);
-    EXPECT_EQ(back.Height, picture.Layout.Height);
+    const TJpeg2000Samples back = Decode(ours, picture);
     EXPECT_EQ(back.BytesPerSample, picture.Layout.BytesPerSample());
     EXPECT_EQ(Bytes(back.Data.Span()), picture.Pixels);
     EXPECT_EQ(ToolDecode(ours), StoredBits(picture));
     if (picture.Layout.Width > 32) { // the tool always asks for six resolutions
-        EXPECT_EQ(Bytes(DecodeJpeg2000(ToolEncode(picture, ToolFormat(picture, 1), "j2k")).Data.Span()),
+        EXPECT_EQ(Bytes(Decode(ToolEncode(picture, ToolFormat(picture, 1), "j2k"), picture).Data.Span()),
                   picture.Pixels);
     }
 }
@@ -88,7 +91,7 @@ TEST(Jpeg2000, ColorComesBackByPixel)
 {
     const TPicture color = MakePicture("Color", {67, 41, 3, 8, 0}, 8);
     const TBytes ours = Encode(color);
-    const TJpeg2000Samples back = DecodeJpeg2000(ours);
+    const TJpeg2000Samples back = Decode(ours, color);
     EXPECT_EQ(back.SamplesPerPixel, 3);
     EXPECT_EQ(Bytes(back.Data.Span()), color.Pixels);
 
@@ -100,7 +103,7 @@ TEST(Jpeg2000, ColorComesBackByPixel)
     TPicture raw = color;
     raw.Pixels = planes;
     for (const char *container : {"j2k", "jp2"})
-        EXPECT_EQ(Bytes(DecodeJpeg2000(ToolEncode(raw, ToolFormat(raw, 3), container)).Data.Span()),
+        EXPECT_EQ(Bytes(Decode(ToolEncode(raw, ToolFormat(raw, 3), container), raw).Data.Span()),
                   color.Pixels);
 }
 
@@ -110,8 +113,7 @@ TEST(Jpeg2000, SubsampledColorFillsEveryPixel)
     flat.Pixels.assign(64 * 32, 10);
     flat.Pixels.insert(flat.Pixels.end(), 32 * 16, 20);
     flat.Pixels.insert(flat.Pixels.end(), 32 * 16, 30);
-    const TJpeg2000Samples back =
-        DecodeJpeg2000(ToolEncode(flat, ToolFormat(flat, 3) + "@1x1:2x2:2x2", "j2k"));
+    const TJpeg2000Samples back = Decode(ToolEncode(flat, ToolFormat(flat, 3) + "@1x1:2x2:2x2", "j2k"), flat);
     ASSERT_EQ(back.Data.Size(), 64u * 32 * 3);
     for (std::size_t i = 0; i < back.Data.Size(); ++i)
         ASSERT_EQ(back.Data.Data()[i], 10 * (i % 3 + 1));
@@ -122,7 +124,7 @@ TEST(Jpeg2000, KeepsWordsThatNeedMoreBitsThanStated)
     TPicture picture = MakePicture("Signed", {67, 41, 1, 16, 0}, 16, true);
     for (const int stated : {0, 8, 12}) {
         picture.BitsStored = stated;
-        EXPECT_EQ(Bytes(DecodeJpeg2000(Encode(picture)).Data.Span()), picture.Pixels) << stated;
+        EXPECT_EQ(Bytes(Decode(Encode(picture), picture).Data.Span()), picture.Pixels) << stated;
     }
 }
 
@@ -130,7 +132,7 @@ TEST(Jpeg2000, RefusesTwoComponents)
 {
     TPicture picture = MakePicture("Pair", {64, 64, 1, 8, 0}, 8);
     picture.Pixels.resize(2 * picture.Pixels.size());
-    EXPECT_THROW(DecodeJpeg2000(ToolEncode(picture, ToolFormat(picture, 2), "j2k")), std::runtime_error);
+    EXPECT_THROW(Decode(ToolEncode(picture, ToolFormat(picture, 2), "j2k"), picture), std::runtime_error);
 }
 
 TEST(Jpeg2000, RefusesDamagedStreams)
@@ -138,8 +140,8 @@ TEST(Jpeg2000, RefusesDamagedStreams)
     for (const TPicture &picture : Pictures) {
         const TBytes stream = Encode(picture);
         for (std::size_t length = 0; length + 4 < stream.size(); length += 23)
-            EXPECT_ANY_THROW(DecodeJpeg2000(TByteSpan(stream).first(length))) << picture.Name << length;
-        EXPECT_NO_THROW(DecodeJpeg2000(stream, picture.Layout.Width, picture.Layout.Height));
+            EXPECT_ANY_THROW(Decode(TByteSpan(stream).first(length), picture)) << picture.Name << length;
+        EXPECT_NO_THROW(Decode(stream, picture));
         EXPECT_THROW(DecodeJpeg2000(stream, picture.Layout.Width, picture.Layout.Height + 1),
                      std::runtime_error);
     }

@@ -123,7 +123,8 @@ TImage DecodeImage(TByteSpan data, int width, int height)
     const bool opened =
         opj_setup_decoder(codec.get(), &parameters) && opj_read_header(stream.get(), codec.get(), &read);
     TImage image(read);
-    if (opened && width > 0 && !HasSize(*image, width, height))
+    // Before anything is allocated: a damaged header may ask for gigabytes.
+    if (opened && !HasSize(*image, width, height))
         RaiseDecode("The codestream does not fit the image");
     if (!opened || !opj_decode(codec.get(), stream.get(), image.get())
         || !opj_end_decompress(codec.get(), stream.get()))
@@ -330,12 +331,10 @@ TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width, int height)
     const opj_image_comp_t &first = image->comps[0];
 
     TJpeg2000Samples samples;
-    samples.Width = static_cast<int>(first.w);
-    samples.Height = static_cast<int>(first.h);
     samples.SamplesPerPixel = image->numcomps == 1 ? 1 : 3;
     samples.BytesPerSample = image->numcomps == 1 && first.prec > 8 ? 2 : 1;
-    samples.Data = TByteBuffer(DecodedLength(
-        {samples.Width, samples.Height, samples.SamplesPerPixel, 8 * samples.BytesPerSample, 0}));
+    samples.Data =
+        TByteBuffer(DecodedLength({width, height, samples.SamplesPerPixel, 8 * samples.BytesPerSample, 0}));
 
     const std::size_t count = std::size_t{first.w} * first.h;
     if (samples.SamplesPerPixel == 3) {

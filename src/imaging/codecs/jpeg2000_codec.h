@@ -7,14 +7,13 @@
 
 struct TJpeg2000Samples {
     TByteBuffer Data; // colour-by-pixel; 1 byte a sample up to 8 bits and for colour, else 2
-    int Width = 0, Height = 0;
     int SamplesPerPixel = 1;
     int BytesPerSample = 1;
 };
 
-// Raises with the library's text when the codestream cannot be decoded. The image's size,
-// when given, is compared first: a damaged header may ask for gigabytes.
-TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width = 0, int height = 0);
+// Raises with the library's text when the codestream cannot be decoded or has another size
+// than the image.
+TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width, int height);
 
 struct TJpeg2000Source {
     int Width = 0, Height = 0;
