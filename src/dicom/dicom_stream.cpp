@@ -36,7 +36,8 @@ void TDicomStream::skipBytes(std::uint64_t count)
 TNestedScope::TNestedScope(TDicomStream &stream)
     : FStream(stream),
       FKeepImageDataInStream(stream.KeepImageDataInStream),
-      FOnlyCurrentFrame(stream.OnlyCurrentFrame)
+      FOnlyCurrentFrame(stream.OnlyCurrentFrame),
+      FSignedPixels(stream.SignedPixels)
 {
     if (stream.Depth >= MaxDepth)
         throw std::runtime_error("Sequences are nested too deeply");
@@ -50,4 +51,5 @@ TNestedScope::~TNestedScope()
     --FStream.Depth;
     FStream.KeepImageDataInStream = FKeepImageDataInStream;
     FStream.OnlyCurrentFrame = FOnlyCurrentFrame;
+    FStream.SignedPixels = FSignedPixels;
 }

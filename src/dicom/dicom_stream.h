@@ -32,9 +32,24 @@ public:
     std::uint16_t ReadInt16() { return ReadNumber<std::uint16_t>(); }
     std::uint32_t ReadInt32() { return ReadNumber<std::uint32_t>(); }
     std::uint64_t ReadInt64() { return ReadNumber<std::uint64_t>(); }
+    std::uint32_t ReadTag()
+    {
+        const std::uint32_t group = ReadInt16();
+        return group << 16 | ReadInt16();
+    }
     void WriteInt16(std::uint16_t value) { WriteNumber(value); }
     void WriteInt32(std::uint32_t value) { WriteNumber(value); }
     void WriteInt64(std::uint64_t value) { WriteNumber(value); }
+    void WriteTag(std::uint32_t tag)
+    {
+        WriteInt16(static_cast<std::uint16_t>(tag >> 16));
+        WriteInt16(static_cast<std::uint16_t>(tag));
+    }
+    void WriteItemHeader(std::uint32_t tag, std::uint32_t length)
+    {
+        WriteTag(tag);
+        WriteInt32(length);
+    }
     void WriteString(std::string_view text) { FStream.Write(text.data(), text.size()); }
 
     // Between the stream's byte order and the machine's, either way.
@@ -55,7 +70,8 @@ public:
     bool UseUndefineLength = false;
     int OnlyCurrentFrame = -1;
     bool LoadFrameInThread = false;
-    int Depth = 0; // sequences around the place that is read or written
+    bool SignedPixels = false; // as read so far: decides the sign of values that are "US or SS"
+    int Depth = 0;             // sequences around the place that is read or written
 
 private:
     template <class T>
@@ -105,6 +121,7 @@ private:
     TDicomStream &FStream;
     const bool FKeepImageDataInStream;
     const int FOnlyCurrentFrame;
+    const bool FSignedPixels;
 };
 
 static_assert(std::endian::native == std::endian::little);

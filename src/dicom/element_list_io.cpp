@@ -20,6 +20,23 @@ bool IsSkipped(std::uint32_t tag)
     return tag == 0x2005E080 || tag == 0x2001E05F || tag == 0x00603000;
 }
 
+// Some files begin with group 0002 right away.
+void SkipPreamble(TDicomStream &stream)
+{
+    const std::int64_t start = stream.Position();
+    char magic[4] = {};
+    if (stream.BytesLeft() >= PreambleLength + static_cast<int>(sizeof magic)) {
+        stream.skipBytes(PreambleLength);
+        stream.ReadExactly(magic, sizeof magic);
+        if (std::memcmp(magic, "DICM", sizeof magic) == 0)
+            return;
+    }
+    stream.SetPosition(start);
+    if (stream.BytesLeft() < ShortHeaderLength || stream.ReadInt16() != 0x0002)
+        throw std::runtime_error("Not a valid Dicom-file");
+    stream.SetPosition(start);
+}
+
 std::string Formatted(const char *format, const TDicomAttribute &element)
 {
     char text[64];
@@ -50,13 +67,7 @@ void ReadElements(TDicomAttributes &list, TDicomStream &stream, TUse use, TFailu
 std::int64_t TDicomAttributes::ReadHeader(TByteStream &stream)
 {
     TDicomStream in(stream, tsExplicitLittle);
-    char magic[4] = {};
-    if (in.BytesLeft() >= PreambleLength + static_cast<int>(sizeof magic)) {
-        in.skipBytes(PreambleLength);
-        in.ReadExactly(magic, sizeof magic);
-    }
-    if (std::memcmp(magic, "DICM", sizeof magic) != 0)
-        throw std::runtime_error("Not a valid Dicom-file");
+    SkipPreamble(in);
 
     // The group's length is often wrong; where it ends is plain to see.
     while (in.BytesLeft() > 0) {

@@ -92,12 +92,6 @@ std::vector<TDateTime> Dates(std::string_view text)
     return values;
 }
 
-std::uint32_t ReadTag(TDicomStream &stream)
-{
-    const std::uint32_t group = stream.ReadInt16();
-    return group << 16 | stream.ReadInt16();
-}
-
 std::unique_ptr<TDicomAttributes> ReadItem(TDicomStream &stream)
 {
     auto item = std::make_unique<TDicomAttributes>();
@@ -121,6 +115,18 @@ std::unique_ptr<TDicomAttributes> ReadItem(TDicomStream &stream)
             item->Add(std::move(element));
     }
     return item;
+}
+
+// The VR of an element that comes without one.
+std::uint8_t ImpliedVR(const TDDictEntry &entry, std::uint32_t tag, const TDicomStream &stream)
+{
+    const std::uint32_t element = tag & 0xFFFF;
+    if (element == 0)
+        return vrUL;
+    if (entry.VR == vrUS_SS && stream.SignedPixels)
+        return vrSS;
+    const bool isPrivateCreator = (tag >> 16) % 2 != 0 && element >= 0x10 && element <= 0xFF;
+    return entry.VR == vrUnknown && isPrivateCreator ? std::uint8_t{vrLO} : entry.VR;
 }
 
 // A header that the end of the data cuts off.
@@ -161,7 +167,7 @@ bool TDicomAttribute::readVRHeader(TDicomStream &stream, std::uint32_t &length)
     if (FGroup == ItemGroup)
         return false; // items and delimiters have a length, but no value of their own
 
-    std::uint8_t vr = FElement == 0 ? std::uint8_t{vrUL} : FDict->VR;
+    std::uint8_t vr = ImpliedVR(*FDict, Tag(), stream);
     if (HasImplicitVR(stream.TransferSyntax, FGroup)) {
         length = number32(4);
     } else {
@@ -254,6 +260,8 @@ void TDicomAttribute::ReadValues(TDicomStream &stream, std::uint32_t length)
     default:
         ReadText(bytes);
     }
+    if (Tag() == 0x00280103)
+        stream.SignedPixels = GetAsInteger() != 0;
 }
 
 void TDicomAttribute::ReadText(std::string_view bytes)
@@ -277,7 +285,7 @@ void TDicomAttribute::ReadText(std::string_view bytes)
         break;
     default:
         FValues = SplitValues(text, '\\', [](auto value) { return std::string(value); });
-        if (bytes.find_first_not_of('\0', text.size()) == std::string_view::npos)
+        if (bytes.size() - text.size() <= 1) // padding; more zeros may be binary data of another maker
             return;
     }
     FSource = bytes;
@@ -290,7 +298,7 @@ void TDicomAttribute::ReadSequence(TDicomStream &stream, std::uint32_t length)
     const std::int64_t end = stream.Position() + (defined ? length : stream.BytesLeft());
     bool hasContent = false;
     while (end - stream.Position() >= ItemHeaderLength) {
-        const std::uint32_t tag = ReadTag(stream);
+        const std::uint32_t tag = stream.ReadTag();
         if (tag == ItemTag) {
             hasContent |= AddItem(ReadItem(stream)).GetCount() > 0;
         } else if (!defined) {

@@ -6,7 +6,6 @@
 #include "dicom/wire_format.h"
 #include "imaging/frame.h"
 
-#include <stdexcept>
 
 namespace {
 
@@ -15,13 +14,6 @@ constexpr std::uint64_t MaxShortLength = 0xFFFE;
 constexpr std::uint64_t Even(std::uint64_t length)
 {
     return length + (length & 1);
-}
-
-std::uint32_t CheckedLength(std::uint64_t length)
-{
-    if (length >= UndefinedLength)
-        throw std::runtime_error("Element is too long for a DICOM file");
-    return static_cast<std::uint32_t>(length);
 }
 
 template <class TWire, class TValue>
@@ -38,17 +30,8 @@ void WriteNumbers(TDicomStream &stream, const std::vector<TValue> &values)
 
 void WriteTags(TDicomStream &stream, const std::vector<std::int32_t> &values)
 {
-    for (const std::int32_t tag : values) {
-        stream.WriteInt16(static_cast<std::uint16_t>(tag >> 16));
-        stream.WriteInt16(static_cast<std::uint16_t>(tag));
-    }
-}
-
-void WriteItemHeader(TDicomStream &stream, std::uint32_t tag, std::uint32_t length)
-{
-    stream.WriteInt16(static_cast<std::uint16_t>(tag >> 16));
-    stream.WriteInt16(static_cast<std::uint16_t>(tag));
-    stream.WriteInt32(length);
+    for (const std::int32_t tag : values)
+        stream.WriteTag(static_cast<std::uint32_t>(tag));
 }
 
 template <class TBuffers>
@@ -225,28 +208,27 @@ void TDicomAttribute::writeVRData(TDicomStream &stream)
 void TDicomAttribute::WriteSequence(TDicomStream &stream)
 {
     if (GetCount() == 0) {
-        WriteItemHeader(stream, ItemTag, 0);
+        stream.WriteItemHeader(ItemTag, 0);
         return;
     }
     const TNestedScope nested(stream);
     for (const auto &item : Values<std::unique_ptr<TDicomAttributes>>()) {
         const std::uint64_t expected = item->GetDatalen(stream.TransferSyntax);
         const std::int64_t start = stream.Position();
-        WriteItemHeader(stream, ItemTag,
-                        stream.UseUndefineLength ? UndefinedLength : CheckedLength(expected));
+        stream.WriteItemHeader(ItemTag, stream.UseUndefineLength ? UndefinedLength : CheckedLength(expected));
         item->Write(stream);
         const std::int64_t end = stream.Position();
         const auto written = static_cast<std::uint64_t>(end - start - ItemHeaderLength);
         if (stream.UseUndefineLength) {
-            WriteItemHeader(stream, ItemDelimiterTag, 0);
+            stream.WriteItemHeader(ItemDelimiterTag, 0);
         } else if (written != expected) { // pixels in an item were encoded anew
             stream.SetPosition(start);
-            WriteItemHeader(stream, ItemTag, CheckedLength(written));
+            stream.WriteItemHeader(ItemTag, CheckedLength(written));
             stream.SetPosition(end);
         }
     }
     if (stream.UseUndefineLength)
-        WriteItemHeader(stream, SequenceDelimiterTag, 0);
+        stream.WriteItemHeader(SequenceDelimiterTag, 0);
 }
 
 void TDicomAttribute::Write(TDicomStream &stream)

@@ -5,16 +5,19 @@
 
 // The values of OB, OW and UN elements and the frames of pixel data, read and written.
 
-// One value of defined length, or one fragment.
+// A value of defined length: pixel data is split into its frames, anything else is one buffer.
 void ReadOBData(TDicomAttribute &element, TDicomStream &stream, std::uint32_t length);
 // The items of a value of undefined length, up to the sequence delimiter.
 void ReadFragmentItems(TDicomAttribute &element, TDicomStream &stream);
-// Joins the fragments of a single-frame image into its one frame.
+// Joins compressed fragments so that every frame is one value.
 void MergeFragments(TDicomAttribute &element);
 
-// The element's value after its header. Frames in another syntax than the
-// stream's are transcoded; what cannot be written raises.
+// The value of a multi-valued OB element or of pixel data in any syntax, right
+// after its header; pixel data also corrects VR and length in that header.
+// Frames in another syntax than the stream's are transcoded and left as they
+// were found; what cannot be written raises.
 void WriteFragments(TDicomAttribute &element, TDicomStream &stream);
+// One value of any other OB, OW or UN element, padded to even length.
 void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, bool withLength);
 
 // Transcoding can change how the pixels are described (colour model, samples,
@@ -28,7 +31,11 @@ public:
     TPixelDescription &operator=(const TPixelDescription &) = delete;
 
 private:
+    void Save(std::uint16_t element);
+    TDicomAttribute &Replace(std::uint16_t element);
+    void DescribeAsRGB(bool palette);
+
     TDicomAttributes &FAttributes;
     std::vector<std::unique_ptr<TDicomAttribute>> FSaved;
-    std::vector<std::uint32_t> FAdded;
+    std::vector<std::uint16_t> FReplaced; // elements of group 0028
 };

@@ -4,6 +4,7 @@
 #include "dicom/transfer_syntax.h"
 
 #include <cstdint>
+#include <stdexcept>
 
 // How element headers look in a stream (PS3.5 7.1, 7.5).
 
@@ -25,4 +26,11 @@ constexpr bool HasImplicitVR(int syntax, std::uint16_t group)
 constexpr bool HasLongHeader(std::uint8_t vr)
 {
     return vr == vrUnknown || vr == vrOB || vr == vrSQ || vr == vrOW_OB || vr == vrOW || vr == vrUT;
+}
+
+inline std::uint32_t CheckedLength(std::uint64_t length)
+{
+    if (length >= UndefinedLength)
+        throw std::runtime_error("Element is too long for a DICOM file");
+    return static_cast<std::uint32_t>(length);
 }

@@ -90,6 +90,12 @@ void TDicomImageData::ResetToStream()
     FHasDecompress = FColorSpaceIsConverted = FChanged = false;
 }
 
+void TDicomImageData::LeaveStream()
+{
+    Data();
+    FImageStream = nullptr;
+}
+
 void TDicomImageData::SaveData(const QString &fileName)
 {
     const TByteSpan bytes = Span();

@@ -42,6 +42,7 @@ public:
 
     void FreeData1();     // drops the bytes for good
     void ResetToStream(); // drops them when the stream still has the stored form
+    void LeaveStream();   // reads what is still there: the stream goes away
     void SaveData(const QString &fileName);
     void LoadData(const QString &fileName);
 
@@ -64,7 +65,10 @@ public:
     bool Selected = false;
 
 private:
-    bool HoldsStoredBytes() const { return !FHasDecompress && !FImageData.Empty(); }
+    bool HoldsStoredBytes() const
+    {
+        return !FHasDecompress && !IsInStream() && static_cast<std::int64_t>(FImageData.Size()) == FLen;
+    }
 
     TByteBuffer FImageData;
     std::int64_t FLen = 0;

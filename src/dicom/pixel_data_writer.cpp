@@ -1,0 +1,214 @@
+#include "dicom/pixel_data.h"
+
+#include "dicom/wire_format.h"
+#include "imaging/dicom_image.h"
+#include "imaging/frame.h"
+#include "imaging/frame_encoder.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+void WritePadded(TDicomStream &stream, TByteSpan bytes, bool withLength)
+{
+    if (withLength)
+        stream.WriteInt32(CheckedLength(bytes.size() + bytes.size() % 2));
+    stream.Stream().Write(bytes.data(), bytes.size());
+    if (bytes.size() % 2)
+        stream.Stream().Write("", 1);
+}
+
+TByteBuffer SwappedWords(TByteSpan bytes)
+{
+    TByteBuffer result = TByteBuffer::CopyOf(bytes);
+    std::uint8_t *data = result.Data();
+    for (std::size_t i = 0; i + 1 < result.Size(); i += 2)
+        std::swap(data[i], data[i + 1]);
+    return result;
+}
+
+// A frame that had to be decoded for writing is put back as it was.
+class TFrameKeeper {
+public:
+    explicit TFrameKeeper(TDicomImageData &frame) : FFrame(frame), FDecoded(frame.HasDecompress())
+    {
+        if (!FDecoded && !frame.ImageStream())
+            FStored = TByteBuffer::CopyOf(frame.Span());
+    }
+    ~TFrameKeeper()
+    {
+        if (FDecoded)
+            return;
+        if (FFrame.ImageStream())
+            FFrame.ResetToStream();
+        else
+            FFrame.RestoreStoredBytes(std::move(FStored));
+    }
+    TFrameKeeper(const TFrameKeeper &) = delete;
+    TFrameKeeper &operator=(const TFrameKeeper &) = delete;
+
+private:
+    TDicomImageData &FFrame;
+    bool FDecoded;
+    TByteBuffer FStored;
+};
+
+class TPixelWriter {
+public:
+    TPixelWriter(TDicomAttribute &element, TDicomStream &stream);
+    void Write() { IsNativeSyntax(FSyntax) ? WriteNative() : WriteEncapsulated(); }
+
+private:
+    void WriteNative();
+    void WriteEncapsulated();
+    void WriteFrame(std::size_t index, bool withLength);
+    void WriteStoredFrame(const TDicomImageData &frame, bool withLength);
+    void WriteTranscodedFrame(std::size_t index, bool withLength);
+    void CorrectHeader(std::string_view vr, std::uint32_t length);
+
+    TDicomAttribute &FElement;
+    TDicomStream &FStream;
+    std::int64_t FValueStart;
+    int FSyntax;
+    std::size_t FFirst = 0, FEnd;
+    TDicomImage *FImage = nullptr; // only when something is transcoded
+    bool FTranscodeAll = false;
+    bool FWords; // 16-bit words rather than bytes
+};
+
+TPixelWriter::TPixelWriter(TDicomAttribute &element, TDicomStream &stream)
+    : FElement(element),
+      FStream(stream),
+      FValueStart(stream.Position()),
+      FSyntax(stream.TransferSyntax),
+      FEnd(element.Frames().size()),
+      FWords(element.Parent()->getInteger(0x0028, 0x0100) > 8)
+{
+    if (stream.OnlyCurrentFrame >= 0) {
+        FFirst = static_cast<std::size_t>(stream.OnlyCurrentFrame);
+        if (FFirst >= FEnd)
+            throw std::runtime_error("There is no frame " + std::to_string(FFirst + 1) + " to write");
+        FEnd = FFirst + 1;
+    }
+    const auto &frames = element.Frames();
+    if (std::none_of(frames.begin(), frames.end(),
+                     [&](const auto &frame) { return NeedsTranscoding(*frame, FSyntax); }))
+        return;
+    FImage = element.Parent()->ImageData();
+    if (!FImage)
+        throw std::runtime_error("The pixel data cannot be decoded");
+    // One description holds for all frames of a colour image.
+    FTranscodeAll = FImage->SamplePerPixel() == 3;
+}
+
+void TPixelWriter::WriteNative()
+{
+    for (std::size_t i = FFirst; i < FEnd; ++i)
+        WriteFrame(i, false);
+    if ((FStream.Position() - FValueStart) % 2)
+        FStream.Stream().Write("", 1);
+    const std::int64_t end = FStream.Position();
+    // Bytes may go out as words too, but for big endian ones, where they would be exchanged.
+    const bool asWords = FWords || (FElement.VRCode() != vrOB && FSyntax != tsExplicitBig);
+    CorrectHeader(asWords ? "OW" : "OB", CheckedLength(static_cast<std::uint64_t>(end - FValueStart)));
+    FStream.SetPosition(end);
+}
+
+void TPixelWriter::WriteEncapsulated()
+{
+    CorrectHeader("OB", UndefinedLength);
+    std::vector<std::uint32_t> offsets;
+    FStream.WriteItemHeader(ItemTag, CheckedLength((FEnd - FFirst) * 4));
+    const std::int64_t table = FStream.Position();
+    const std::int64_t firstItem = table + static_cast<std::int64_t>(FEnd - FFirst) * 4;
+    for (std::size_t i = FFirst; i < FEnd; ++i)
+        FStream.WriteInt32(0);
+    for (std::size_t i = FFirst; i < FEnd; ++i) {
+        offsets.push_back(CheckedLength(static_cast<std::uint64_t>(FStream.Position() - firstItem)));
+        FStream.WriteTag(ItemTag);
+        WriteFrame(i, true);
+    }
+    FStream.WriteItemHeader(SequenceDelimiterTag, 0);
+    const std::int64_t end = FStream.Position();
+    FStream.SetPosition(table);
+    for (const std::uint32_t offset : offsets)
+        FStream.WriteInt32(offset);
+    FStream.SetPosition(end);
+}
+
+void TPixelWriter::WriteFrame(std::size_t index, bool withLength)
+{
+    const TDicomImageData &frame = *FElement.Frames()[index];
+    if (FTranscodeAll || NeedsTranscoding(frame, FSyntax))
+        WriteTranscodedFrame(index, withLength);
+    else
+        WriteStoredFrame(frame, withLength);
+}
+
+void TPixelWriter::WriteStoredFrame(const TDicomImageData &frame, bool withLength)
+{
+    TByteBuffer holder;
+    TByteSpan bytes = frame.StoredBytes(holder);
+    if (FWords && (frame.TransferSyntax() == tsExplicitBig) != (FSyntax == tsExplicitBig)) {
+        holder = SwappedWords(bytes);
+        bytes = holder.Span();
+    }
+    if (withLength)
+        WritePadded(FStream, bytes, true);
+    else
+        FStream.Stream().Write(bytes.data(), bytes.size());
+}
+
+void TPixelWriter::WriteTranscodedFrame(std::size_t index, bool withLength)
+{
+    TDicomImageData &frame = *FElement.Frames()[index];
+    TFrameKeeper keeper(frame);
+    if (FImage->GetImagedata(static_cast<int>(index)) != &frame
+        || !FImage->DecompressData(static_cast<int>(index)))
+        throw std::runtime_error("Frame " + std::to_string(index + 1) + " cannot be decoded");
+    const auto prepared = FImage->PrepareFrameData(static_cast<int>(index));
+    if (!IsNativeSyntax(FSyntax)) {
+        WritePadded(FStream, EncodeFrame(*FImage, prepared.Bytes, FSyntax, FStream.JpegQuality), withLength);
+        return;
+    }
+    if (FWords && FSyntax == tsExplicitBig) {
+        const TByteBuffer swapped = SwappedWords(prepared.Bytes);
+        FStream.Stream().Write(swapped.Data(), swapped.Size());
+    } else {
+        FStream.Stream().Write(prepared.Bytes.data(), prepared.Bytes.size());
+    }
+}
+
+void TPixelWriter::CorrectHeader(std::string_view vr, std::uint32_t length)
+{
+    if (FStream.TransferSyntax == tsImplicitLittle) {
+        FStream.SetPosition(FValueStart - 4);
+    } else {
+        FStream.SetPosition(FValueStart - 8);
+        FStream.WriteString(vr);
+        FStream.WriteInt16(0);
+    }
+    FStream.WriteInt32(length);
+}
+
+} // namespace
+
+void WriteFragments(TDicomAttribute &element, TDicomStream &stream)
+{
+    if (element.IsPixelData()) {
+        TPixelWriter(element, stream).Write();
+        return;
+    }
+    for (int i = 0; i < element.GetCount(); ++i) {
+        stream.WriteTag(ItemTag);
+        WriteOBValue(element, stream, i, true);
+    }
+    stream.WriteItemHeader(SequenceDelimiterTag, 0);
+}
+
+void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, bool withLength)
+{
+    const TOBStream *value = element.GetOBData(index);
+    WritePadded(stream, value ? value->Span() : TByteSpan(), withLength);
+}
