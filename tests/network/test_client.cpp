@@ -1,0 +1,180 @@
+#include "network/client.h"
+
+#include "peer_program.h"
+
+#include "dicom/pictures.h"
+#include "dicom/uid_registry.h"
+#include "imaging/dicom_image.h"
+#include "network/status.h"
+#include "support/samples.h"
+
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+
+namespace {
+
+constexpr int SecondaryCapture = 0x101B, CTImage = 0x1017;
+
+std::unique_ptr<TDicomDataset> Picture(int number,
+                                       const TPictureKind &kind = {"grey", "MONOCHROME2", 1, 16, 12})
+{
+    auto object = std::make_unique<TDicomDataset>();
+    MakePicture(*object, kind, 1);
+    TDicomAttributes &data = object->Attributes();
+    const std::string study = "1.2.3." + std::to_string(number / 10);
+    data.AddVariant(0x0008, 0x0018, study + ".1." + std::to_string(number));
+    data.AddVariant(0x0008, 0x0060, "OT");
+    data.AddVariant(0x0010, 0x0010, "Patient^" + std::to_string(number / 10));
+    data.AddVariant(0x0010, 0x0020, "P" + std::to_string(number / 10));
+    data.AddVariant(0x0020, 0x000D, study);
+    data.AddVariant(0x0020, 0x000E, study + ".1");
+    data.AddVariant(0x0020, 0x0010, "S" + std::to_string(number / 10));
+    return object;
+}
+
+template <class TAction>
+std::string FailureOf(TAction action)
+{
+    try {
+        action();
+    } catch (const std::exception &error) {
+        return error.what();
+    }
+    return {};
+}
+
+class TStoreScp {
+public:
+    explicit TStoreScp(const QStringList &options = {}, const QString &title = "STORESCP")
+        : FProgram("storescp", [&](int port) {
+              return options + QStringList{"-od", FFolder.path(), "-aet", title, QString::number(port)};
+          })
+    {
+    }
+
+    std::unique_ptr<TBrlDicomConnection> Connection() const
+    {
+        auto connection = std::make_unique<TBrlDicomConnection>();
+        connection->Port = FProgram.Port();
+        connection->CallingTitle = "VIEWER";
+        connection->CalledTitle = "STORESCP";
+        connection->CanRetryConnected = false;
+        connection->SetReceiveTimeout(20000);
+        return connection;
+    }
+    int Port() const { return FProgram.Port(); }
+    QStringList Files() const { return QDir(FFolder.path()).entryList(QDir::Files); }
+    std::unique_ptr<TDicomDataset> Received(int index = 0) const
+    {
+        auto object = std::make_unique<TDicomDataset>();
+        object->LoadFromFile(FFolder.filePath(Files().at(index)), false);
+        return object;
+    }
+
+private:
+    QTemporaryDir FFolder;
+    TPeerProgram FProgram;
+};
+
+std::string SyntaxOf(const TDicomDataset &object)
+{
+    return object.InfoAttributes().GetString(0x0002, 0x0010);
+}
+
+// The samples, whatever the syntax.
+TBytes Samples(TDicomDataset &object)
+{
+    TDicomImage *image = object.Attributes().ImageData();
+    EXPECT_TRUE(image && image->DecompressData(0));
+    return BytesOf(image->GetImagedata(0)->Span());
+}
+
+} // namespace
+
+TEST(Client, Echo)
+{
+    const TStoreScp server;
+    const auto connection = server.Connection();
+    EXPECT_TRUE(connection->C_Echo());
+    EXPECT_EQ(connection->GetState(), 0);
+    connection->Disconnect();
+    EXPECT_TRUE(connection->C_Echo());
+}
+
+TEST(Client, StoresInWhateverSyntaxThePeerTakes)
+{
+    const struct {
+        const char *Preference;
+        int Accepted;
+    } peers[] = {{"+xe", tsExplicitLittle},
+                 {"+xi", tsImplicitLittle},
+                 {"+xb", tsExplicitBig},
+                 {"+xs", tsJpegLosslessSV1},
+                 {"+xr", tsRLE}};
+    const QTemporaryDir folder;
+    const auto picture = Picture(1);
+    const TBytes samples = Samples(*picture);
+    const int stored[] = {tsExplicitLittle, tsJpegLosslessSV1, tsJpegLSLossless, tsRLE};
+    for (const int syntax : stored)
+        picture->SaveToFile(folder.filePath(QString::number(syntax)), InSyntax(syntax));
+    for (const auto &[preference, accepted] : peers) {
+        const TStoreScp server({preference});
+        const auto connection = server.Connection();
+        for (const int syntax : stored) {
+            SCOPED_TRACE(std::string(preference) + " " + std::to_string(syntax));
+            const QString fileName = folder.filePath(QString::number(syntax));
+            EXPECT_TRUE(connection->C_STORAGE(fileName));
+            EXPECT_EQ(connection->GetState(), 0);
+            auto received = server.Received();
+            EXPECT_EQ(SyntaxOf(*received), DicomUIDRegistry().AsString(accepted));
+            EXPECT_EQ(Samples(*received), samples);
+
+            TDicomDataset loaded;
+            loaded.LoadFromFile(fileName, true);
+            EXPECT_TRUE(connection->C_STORAGE(loaded.Attributes()));
+            EXPECT_EQ(Samples(*server.Received()), samples);
+        }
+    }
+}
+
+TEST(Client, ReportsWhatThePeerRefuses)
+{
+    const QTemporaryDir folder;
+    const auto picture = Picture(1);
+    const auto failure = [&](const QStringList &options) {
+        const TStoreScp server(options);
+        return FailureOf([&] { server.Connection()->C_STORAGE(picture->Attributes()); });
+    };
+    EXPECT_NE(failure({"--refuse"}).find("[reject, result: "), std::string::npos) << failure({"--refuse"});
+    EXPECT_NE(failure({"--abort-after"}).find("Receive abort from server  [abort, "), std::string::npos);
+
+    // A class that the peer doesn't know.
+    const TStoreScp server;
+    const auto connection = server.Connection();
+    connection->addPresentationContext(0x1027);
+    connection->addPresentationContext(SecondaryCapture);
+    const std::string refused =
+        FailureOf([&] { connection->N_CREATE(0x1027, "1.2", std::make_unique<TDicomAttributes>()); });
+    EXPECT_NE(refused.find("no accepted presentation context"), std::string::npos) << refused;
+    EXPECT_TRUE(connection->C_STORAGE(picture->Attributes())); // usable again
+}
+
+TEST(Client, PeersThatAreNotThere)
+{
+    TBrlDicomConnection connection;
+    TQWSock nobody;
+    ASSERT_TRUE(nobody.Listen({}));
+    connection.Port = nobody.LocalPort();
+    nobody.CloseNow();
+    connection.CanRetryConnected = false;
+    EXPECT_EQ(FailureOf([&] { connection.C_Echo(); }),
+              "Ошибка передачи данных: Ошибка подключения к серверу.");
+
+    // One that accepts and says nothing.
+    TQWSock silent;
+    ASSERT_TRUE(silent.Listen({}));
+    connection.Port = silent.LocalPort();
+    connection.SetReceiveTimeout(100);
+    EXPECT_NE(FailureOf([&] { connection.C_Echo(); }).find("Receive data time out"), std::string::npos);
+}
