@@ -119,6 +119,7 @@ private:
     std::string HostEntry() const { return Host + ":" + std::to_string(Port); }
     bool ReceiveAnswer();
     void ReceiveMessage(int pduType);
+    bool ReceiveFilePdu(TAssociateFilePdu &pdu);
     void Drop();
 
     TQWSockClient FSocket;

@@ -2,8 +2,6 @@
 
 #include "network/file_pdu.h"
 
-#include <QFile>
-
 #include <algorithm>
 
 #include <stdexcept>
@@ -56,8 +54,6 @@ TBrlDicomConnection::TDataset TBrlDicomConnection::GetFile(const std::string &fi
 
 void TBrlDicomConnection::SetFile(const std::string &fileName, const QString &sourceFileName)
 {
-    if (!QFile::exists(sourceFileName))
-        return;
     TFileStream file(sourceFileName, TFileMode::OpenRead);
     SetFileStream(fileName, file);
 }
@@ -79,6 +75,18 @@ void TBrlDicomConnection::SendFilePduRequest(TAssociateFilePdu &pdu)
     SendWithRetries([&] { return FAssociation.SendFilePduRequestEx(pdu); });
 }
 
+bool TBrlDicomConnection::ReceiveFilePdu(TAssociateFilePdu &pdu)
+{
+    const int type = FAssociation.ReadPduType();
+    if (type == pduFile)
+        pdu.readCommand(FAssociation.Stream());
+    else if (type == pduAbort || type == pduReleaseRequest)
+        ReceiveMessage(type); // raises
+    else
+        Drop();
+    return type == pduFile;
+}
+
 bool TBrlDicomConnection::M_STORAGE(TDicomDataset &dataset, bool withFileStream)
 {
     TDicomAttributes &attributes = dataset.Attributes();
@@ -93,9 +101,7 @@ bool TBrlDicomConnection::M_STORAGE(TDicomDataset &dataset, bool withFileStream)
     else
         pdu.Command->AddVariant(ServiceGroup, seSucceeded, 1);
     SendFilePduRequest(pdu);
-    if (FAssociation.ReadPduType() == pduFile)
-        pdu.readCommand(FAssociation.Stream());
-    return true;
+    return ReceiveFilePdu(pdu);
 }
 
 bool TBrlDicomConnection::M_GET(const std::string &studyUID,
@@ -109,10 +115,9 @@ bool TBrlDicomConnection::M_GET(const std::string &studyUID,
     query.AddVariant(0x0008, 0x0052, "STUDY");
     query.AddVariant(0x0020, 0x000D, studyUID);
     SendFilePduRequest(pdu);
-    if (FAssociation.ReadPduType() != pduFile)
-        return true;
+    if (!ReceiveFilePdu(pdu))
+        return false;
     TDicomIOStream &stream = FAssociation.Stream();
-    pdu.readCommand(stream);
     const TDicomAttribute *images = pdu.Command ? pdu.Command->GetItem(DatasetGroup, seARecord) : nullptr;
     for (int i = 0; images && i < images->GetCount(); ++i) {
         auto file = std::make_unique<TPDUStream>();

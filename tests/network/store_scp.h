@@ -1,0 +1,71 @@
+#pragma once
+
+#include "peer_program.h"
+
+#include "dicom/pictures.h"
+#include "network/client.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+
+// Ten pictures make a study.
+inline std::unique_ptr<TDicomDataset> Picture(int number,
+                                              const TPictureKind &kind = {"grey", "MONOCHROME2", 1, 16, 12})
+{
+    auto object = std::make_unique<TDicomDataset>();
+    MakePicture(*object, kind, 1);
+    TDicomAttributes &data = object->Attributes();
+    const std::string study = "1.2.3." + std::to_string(number / 10);
+    data.AddVariant(0x0008, 0x0018, study + ".1." + std::to_string(number));
+    data.AddVariant(0x0008, 0x0060, "OT");
+    data.AddVariant(0x0010, 0x0010, "Patient^" + std::to_string(number / 10));
+    data.AddVariant(0x0010, 0x0020, "P" + std::to_string(number / 10));
+    data.AddVariant(0x0020, 0x000D, study);
+    data.AddVariant(0x0020, 0x000E, study + ".1");
+    data.AddVariant(0x0020, 0x0010, "S" + std::to_string(number / 10));
+    return object;
+}
+
+template <class TAction>
+std::string FailureOf(TAction action)
+{
+    try {
+        action();
+    } catch (const std::exception &error) {
+        return error.what();
+    }
+    return {};
+}
+
+class TStoreScp {
+public:
+    explicit TStoreScp(const QStringList &options = {}, const QString &title = "STORESCP")
+        : FProgram("storescp", [&](int port) {
+              return options + QStringList{"-od", FFolder.path(), "-aet", title, QString::number(port)};
+          })
+    {
+    }
+
+    std::unique_ptr<TBrlDicomConnection> Connection() const
+    {
+        auto connection = std::make_unique<TBrlDicomConnection>();
+        connection->Port = FProgram.Port();
+        connection->CallingTitle = "VIEWER";
+        connection->CalledTitle = "STORESCP";
+        connection->CanRetryConnected = false;
+        connection->SetReceiveTimeout(20000);
+        return connection;
+    }
+    int Port() const { return FProgram.Port(); }
+    QStringList Files() const { return QDir(FFolder.path()).entryList(QDir::Files); }
+    std::unique_ptr<TDicomDataset> Received(int index = 0) const
+    {
+        auto object = std::make_unique<TDicomDataset>();
+        object->LoadFromFile(FFolder.filePath(Files().at(index)), false);
+        return object;
+    }
+
+private:
+    QTemporaryDir FFolder;
+    TPeerProgram FProgram;
+};
