@@ -80,6 +80,11 @@ void TDicomImage::ReadPixelAttributes()
     FRescaleIntercept = FAttributes.getInteger(0x0028, 0x1052);
     if (const double slope = FAttributes.GetFloat(0x0028, 0x1053); slope != 0)
         FRescaleSlope = slope;
+    const TDicomAttribute *aspect = FAttributes.GetItem(0x0028, 0x0034);
+    if (aspect && aspect->GetCount() >= 2 && aspect->GetAsInteger(0) > 0 && aspect->GetAsInteger(1) > 0) {
+        FAspectRatio = double{1} * aspect->GetAsInteger(0) / aspect->GetAsInteger(1);
+        FMPRMode = aspect->GetCount() > 2 && aspect->GetAsInteger(2) != 0;
+    }
     FFrameCount = std::clamp(FAttributes.getInteger(0x0028, 0x0008), 1, ImageArrayCount());
 }
 

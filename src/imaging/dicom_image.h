@@ -2,6 +2,7 @@
 
 #include "dicom/element_list.h"
 #include "imaging/frame.h"
+#include "imaging/image_palette.h"
 #include "imaging/palette_lookup.h"
 #include "imaging/plane_geometry.h"
 #include "imaging/sample_kinds.h"
@@ -11,6 +12,8 @@
 #include <vector>
 
 class QImage;
+class TDicomBitmap16;
+struct TSampleWindow;
 
 // How the colour samples of a data set stand: 0 R, G, B per pixel, 1 in planes, 2 B, G, R
 // per pixel. The last is what two makers write, whatever the element of that name says.
@@ -89,6 +92,22 @@ public:
     int WindowWidth() const { return FWindowWidth; }
     void SetWindowWidth(int value) { Change(FWindowWidth, value); }
 
+    // The current frame through the window: as QImage::Format_BGR888, as Format_RGB32, or as
+    // grey with the bitmap's depth. False when there is nothing to draw; raises when the
+    // frame cannot be decoded. A window without width draws nothing.
+    bool AssignToBitmap24(QImage &bitmap);
+    bool AssignToBitmap32(QImage &bitmap); // with overlays and turned by ImageAngle
+    bool AssignToBitmap16(TDicomBitmap16 &bitmap);
+    bool Negative() const { return FNegative; }
+    void SetNegative(bool value) { Change(FNegative, value); }
+    double ImageAngle() const { return FImageAngle; } // degrees counter-clockwise
+    void SetImageAngle(double value) { Change(FImageAngle, value); }
+
+    // False colours for grey pictures, over a region or, when it is empty, everywhere.
+    bool IsCustomPalette() const { return !FCustomPalette.empty(); }
+    void ClearPalette();
+    void LoadLutFromStream(TByteStream *stream, const TRect &region = {}); // null clears
+
     // Values of pixels counted from 0; 0 outside the image. Colour gives the three
     // bytes as one number, red highest. The second form leaves grey samples as stored.
     int getPixelValue(TDicomImageData *frame, int x, int y); // null = current frame
@@ -112,6 +131,17 @@ public:
     void DoProcess(TImageProcessOp op, double value);
     // Puts a picture, stretched to the rectangle, into the current frame.
     void DrawBitmapTo(const QImage &bitmap, const TRect &rect);
+
+    // These change every frame, and so what the data set holds.
+    bool HozFlip() const { return FHozFlip; }
+    void SetHozFlip(bool value);
+    bool VerFlip() const { return FVerFlip; }
+    void SetVerFlip(bool value);
+    int Rotate() const { return FRotate; } // quarter turns counter-clockwise, 0 to 3
+    void SetRotate(int value);
+    void SetWidth(int value); // crops, or adds white on the right
+    void SetHeight(int value);
+    void Reset(); // back to the stored window and orientation
 
     bool Modify = true; // pixels or window changed; whoever renders clears it
     bool CanNotCacheData = false;
@@ -150,6 +180,20 @@ private:
     template <class TFunction>
     void ForRegion(int x1, int y1, int x2, int y2, TFunction function);
 
+    TSampleWindow StoredWindow() const;
+    void UseFullRange(const TDicomImageData &frame);
+    bool DrawSamples(QImage &bitmap, bool color32);
+    void CorrectAspect(QImage &bitmap) const;
+    void DrawMarker(QImage &bitmap, bool round) const;
+    void LoadOverlayPlanes();
+    void AddOverlayPlane(TByteSpan bits, std::uint16_t group);
+    void DrawOverlayPlanes(QImage &bitmap);
+
+    template <class TArrange>
+    void Rearrange(int width, int height, TArrange arrange);
+    void Resize(int width, int height);
+    void Turn(int quarters);
+    void Mirror();
     template <class TKernel>
     void Filter(TKernel kernel);
 
@@ -168,5 +212,15 @@ private:
     int FFrameCount = 1, FCurrentFrame = 0;
     bool FUseImageBuffer = false;
     TDicomAttribute::TFrames FImageArrayBuffer;
+    bool FNegative = false;
+    double FImageAngle = 0, FAspectRatio = 1;
+    bool FMPRMode = false; // stretch lines rather than columns
+    std::vector<TDicomImagePalette> FCustomPalette;
+    std::vector<std::uint8_t> FOverlays; // a byte for every pixel, set where overlays cover it
+    bool FOverlaysLoaded = false;
     bool FHozFlip = false, FVerFlip = false;
+    int FRotate = 0;
+    // All flips and turns so far: mirrored left to right or not, then turned.
+    bool FMirrored = false;
+    int FTurned = 0;
 };

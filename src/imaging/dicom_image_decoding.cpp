@@ -4,6 +4,7 @@
 #include "imaging/colour_models.h"
 #include "imaging/frame_decoder.h"
 #include "imaging/palette_lookup.h"
+#include "imaging/pixel_kernels.h"
 #include "imaging/sample_kinds.h"
 #include "platform/rounding.h"
 
@@ -84,11 +85,14 @@ void TDicomImage::FitToBufferLength(TDicomImageData &frame) const
 TByteBuffer TDicomImage::ToFloats(TByteSpan words) const
 {
     TByteBuffer result(words.size() * 2);
+    float *target = reinterpret_cast<float *>(result.Data());
     const float slope = static_cast<float>(FRescaleSlope), intercept = static_cast<float>(FRescaleIntercept);
-    WithSamples(FPixelRepresentation ? skU16 : skS16, words, [&](auto samples) {
-        std::ranges::transform(samples, reinterpret_cast<float *>(result.Data()),
-                               [&](auto sample) { return static_cast<float>(sample) * slope + intercept; });
-    });
+    if (FPixelRepresentation)
+        RescaleInt16ToFloat(SamplesOf<std::uint16_t>(words).data(), FWidth, FHeight, target, slope,
+                            intercept);
+    else
+        RescaleInt16ToFloatSigned(SamplesOf<std::int16_t>(words).data(), FWidth, FHeight, target, slope,
+                                  intercept);
     return result;
 }
 
