@@ -75,8 +75,7 @@ void ReadNativeFrames(TDicomAttribute &element, TDicomStream &stream, std::uint3
     }
     // 8-bit samples sent as big endian words arrive in exchanged pairs.
     TByteBuffer bytes = stream.Stream().ReadBuffer(length);
-    for (std::size_t i = 0; i + 1 < bytes.Size(); i += 2)
-        std::swap(bytes.Data()[i], bytes.Data()[i + 1]);
+    SwapWords(bytes.Span());
     TViewStream swapped(bytes.Span());
     TDicomStream inMemory(swapped, syntax);
     AddNativeFrames(element, inMemory, length, syntax);
@@ -137,10 +136,14 @@ std::unique_ptr<TDicomImageData> Joined(TDicomAttribute::TFrames &frames, std::s
 
 void ReadOBData(TDicomAttribute &element, TDicomStream &stream, std::uint32_t length)
 {
-    if (!element.IsPixelData())
-        element.AddOBData(stream.Stream().ReadBuffer(length));
-    else if (length != 0 && HoldsWholeValue(stream, length))
+    if (!element.IsPixelData()) {
+        TByteBuffer bytes = stream.ReadBuffer(length);
+        if (stream.BigEndian() && HoldsWords(element.VRCode()))
+            SwapWords(bytes.Span());
+        element.AddOBData(std::move(bytes));
+    } else if (length != 0 && HoldsWholeValue(stream, length)) {
         ReadNativeFrames(element, stream, length);
+    }
 }
 
 void ReadFragmentItems(TDicomAttribute &element, TDicomStream &stream)

@@ -22,9 +22,7 @@ void WritePadded(TDicomStream &stream, TByteSpan bytes, bool withLength)
 TByteBuffer SwappedWords(TByteSpan bytes)
 {
     TByteBuffer result = TByteBuffer::CopyOf(bytes);
-    std::uint8_t *data = result.Data();
-    for (std::size_t i = 0; i + 1 < result.Size(); i += 2)
-        std::swap(data[i], data[i + 1]);
+    SwapWords(result.Span());
     return result;
 }
 
@@ -210,5 +208,9 @@ void WriteFragments(TDicomAttribute &element, TDicomStream &stream)
 void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, bool withLength)
 {
     const TOBStream *value = element.GetOBData(index);
-    WritePadded(stream, value ? value->Span() : TByteSpan(), withLength);
+    const TByteSpan bytes = value ? value->Span() : TByteSpan();
+    if (stream.BigEndian() && HoldsWords(element.VRCode()))
+        WritePadded(stream, SwappedWords(bytes).Span(), withLength);
+    else
+        WritePadded(stream, bytes, withLength);
 }

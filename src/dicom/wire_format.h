@@ -4,7 +4,9 @@
 #include "dicom/transfer_syntax.h"
 
 #include <cstdint>
+#include <span>
 #include <stdexcept>
+#include <utility>
 
 // How element headers look in a stream (PS3.5 7.1, 7.5).
 
@@ -26,6 +28,18 @@ constexpr bool HasImplicitVR(int syntax, std::uint16_t group)
 constexpr bool HasLongHeader(std::uint8_t vr)
 {
     return vr == vrUnknown || vr == vrOB || vr == vrSQ || vr == vrOW_OB || vr == vrOW || vr == vrUT;
+}
+
+// Values of 16-bit words, whose bytes follow the byte order of the stream.
+constexpr bool HoldsWords(std::uint8_t vr)
+{
+    return vr == vrOW || vr == vrOW_OB;
+}
+
+inline void SwapWords(std::span<std::uint8_t> bytes)
+{
+    for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
+        std::swap(bytes[i], bytes[i + 1]);
 }
 
 inline std::uint32_t CheckedLength(std::uint64_t length)

@@ -69,41 +69,37 @@ constexpr TTwins Twins[] = {
     {"SC_rgb_jpeg_dcmd", "SC_jpeg_no_color_transform"},
     {"SC_ybr_full_uncompressed", "SC_ybr_full_422_uncompressed"},
     {"SC_rgb_small_odd", "SC_rgb_small_odd_big_endian"},
-    {"color-px", "color-pl"},     // planes
-    {"OBXXXX1A", "OBXXXX1A_rle"}, // palette
+    {"color-px", "color-pl"},      // planes
+    {"OBXXXX1A", "OBXXXX1A_rle"},  // palette
+    {"OBXXXX1A", "OBXXXX1A_expb"}, // its tables are big endian too
+    {"gdcm-US-ALOKA-16", "gdcm-US-ALOKA-16_big"},
     {"JLSL_RGB_ILV0", "JLSL_RGB_ILV2"},
     {"SC_rgb", "SC_ybr_full_uncompressed", 6, 1},
     {"SC_rgb", "SC_rgb_jls_lossy_line", 2, 1},
     {"SC_rgb", "SC_rgb_jpeg_dcmtk", 6, 1},
 };
 
-void PrintTo(const TTwins &twins, std::ostream *out)
-{
-    *out << twins.Plain << " and " << twins.Other;
-}
-
-class SameLooking : public testing::TestWithParam<TTwins> {};
-
 } // namespace
 
-TEST_P(SameLooking, FilesDecodeToTheSameSamples)
+TEST(Decoding, FilesOfOnePictureGiveTheSameSamples)
 {
     SKIP_WITHOUT_SAMPLES();
-    const TTwins &twins = GetParam();
-    TDicomDataset plainObject, otherObject;
-    plainObject.LoadFromFile(SampleFile(twins.Plain), true);
-    otherObject.LoadFromFile(SampleFile(twins.Other), true);
-    TDicomImage &plain = *plainObject.Attributes().ImageData();
-    TDicomImage &other = *otherObject.Attributes().ImageData();
-    ASSERT_EQ(plain.GetFrameCount(), other.GetFrameCount());
-    for (int i = 0; i < plain.GetFrameCount(); ++i) {
-        const auto [largest, mean] = Difference(DecodedFrame(plain, i), DecodedFrame(other, i), plain.Bits());
-        EXPECT_LE(largest, twins.Largest);
-        EXPECT_LE(mean, twins.Mean);
+    for (const TTwins &twins : Twins) {
+        SCOPED_TRACE(std::string(twins.Plain) + " and " + twins.Other);
+        TDicomDataset plainObject, otherObject;
+        plainObject.LoadFromFile(SampleFile(twins.Plain), true);
+        otherObject.LoadFromFile(SampleFile(twins.Other), true);
+        TDicomImage &plain = *plainObject.Attributes().ImageData();
+        TDicomImage &other = *otherObject.Attributes().ImageData();
+        ASSERT_EQ(plain.GetFrameCount(), other.GetFrameCount());
+        for (int i = 0; i < plain.GetFrameCount(); ++i) {
+            const auto [largest, mean] =
+                Difference(DecodedFrame(plain, i), DecodedFrame(other, i), plain.Bits());
+            EXPECT_LE(largest, twins.Largest);
+            EXPECT_LE(mean, twins.Mean);
+        }
     }
 }
-
-INSTANTIATE_TEST_SUITE_P(Samples, SameLooking, testing::ValuesIn(Twins));
 
 namespace {
 
