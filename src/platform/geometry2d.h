@@ -35,8 +35,15 @@ struct TRectF {
     float Left = 0, Top = 0, Right = 0, Bottom = 0;
     float Width() const { return Right - Left; }
     float Height() const { return Bottom - Top; }
+    bool Empty() const { return !(Right > Left && Bottom > Top); }
     bool operator==(const TRectF &) const = default;
 };
+
+inline TRectF Intersect(const TRectF &a, const TRectF &b)
+{
+    return {std::max(a.Left, b.Left), std::max(a.Top, b.Top), std::min(a.Right, b.Right),
+            std::min(a.Bottom, b.Bottom)};
+}
 
 inline QPoint ToQPoint(TPoint p) { return {p.X, p.Y}; }
 inline TPoint ToPoint(QPoint p) { return {p.x(), p.y()}; }

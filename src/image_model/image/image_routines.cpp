@@ -19,6 +19,26 @@ bool SameImageOrientation(const TIsobr &a, const TIsobr &b)
     return a.DicomHeaderData().ImageOrientation == b.DicomHeaderData().ImageOrientation;
 }
 
+bool HasImagePlacement(const TIsobr &image)
+{
+    return image.DicomHeaderData().ImageOrientation != ThxDirectionCos();
+}
+
+TImagePlacement GetImagePlacement(const TIsobr &image)
+{
+    const TDicomHeaderData &header = image.DicomHeaderData();
+    return {header.ImagePosition, header.ImageOrientation, image.ScaleX(), image.ScaleY(), image.Width(),
+            image.Height()};
+}
+
+ThxPoint3D GetImageCenterPoint(const TIsobr &image)
+{
+    const TDicomHeaderData &header = image.DicomHeaderData();
+    return PixelToPatientPoint(header.ImagePosition, header.ImageOrientation,
+                               static_cast<float>(image.Width()) / 2, static_cast<float>(image.Height()) / 2,
+                               image.ScaleX(), image.ScaleY());
+}
+
 int GetOverlayFontSize(int width, int height, int base, int divisor)
 {
     return base + std::min(width, height) / divisor;

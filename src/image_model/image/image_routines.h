@@ -1,5 +1,6 @@
 #pragma once
 
+#include "image_model/geometry/patient_space.h"
 #include "image_model/image/image_types.h"
 
 #include <string_view>
@@ -10,6 +11,11 @@ TPhotometricInterpretation StrToPhotometricInterpretation(std::string_view text)
 
 // Parallel slices: their direction cosines are exactly the same.
 bool SameImageOrientation(const TIsobr &a, const TIsobr &b);
+
+// Images without directions have no place in the patient.
+bool HasImagePlacement(const TIsobr &image);
+TImagePlacement GetImagePlacement(const TIsobr &image);
+ThxPoint3D GetImageCenterPoint(const TIsobr &image); // in patient space
 
 // The font size of what is written over a view.
 int GetOverlayFontSize(int width, int height, int base, int divisor);

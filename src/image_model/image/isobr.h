@@ -211,6 +211,9 @@ public:
     void UpdateDicomSeriesNumbers(); // from DataID into the header
     void CorrectNumberSeriiIsobr() { UpdateDicomSeriesNumbers(); }
     bool FillProtocolDataFromDicom(TImagesProtocolData2 &data) const;
+    // Both hide the name while PatientAnonymization is on.
+    QString GetProtocolPatientName() const;
+    QString GetDicomPatientName() const;
     void ListAttributes(QStringList &lines) const;
     std::string GetDicomDatasetText(); // a file of the data set in memory; empty without one
     void SetDicomDatasetText(std::string_view text);

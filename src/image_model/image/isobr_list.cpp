@@ -71,6 +71,12 @@ int CompareImages(const IIsobr &a, const IIsobr &b)
     return Compare(KeyOf(a), KeyOf(b));
 }
 
+std::vector<IIsobr> TIsobrItemList::Images() const
+{
+    const std::scoped_lock lock(FMutex);
+    return FList;
+}
+
 int TIsobrItemList::Add(const IIsobr &item)
 {
     FList.push_back(item);

@@ -11,6 +11,7 @@ public:
     virtual ~TIsobrItemList() = default;
     int Count() const { return static_cast<int>(FList.size()); }
     const IIsobr &Items(int index) const { return FList[index]; }
+    std::vector<IIsobr> Images() const; // a copy, while other threads may add
     int Add(const IIsobr &item);
     void Insert(int index, const IIsobr &item) { FList.insert(FList.begin() + index, item); }
     void SetItem(int index, const IIsobr &item) { FList[index] = item; }

@@ -164,6 +164,19 @@ bool TIsobr::FillProtocolDataFromDicom(TImagesProtocolData2 &data) const
     return true;
 }
 
+QString TIsobr::GetProtocolPatientName() const
+{
+    if (PatientAnonymization)
+        return QStringLiteral("Анонимный");
+    const IProtocolItem study = Protocol();
+    return study ? study->ProtocolData().PatientName : QString();
+}
+
+QString TIsobr::GetDicomPatientName() const
+{
+    return PatientAnonymization ? QStringLiteral("ANONYMOUS") : DicomHeaderData().PacientName;
+}
+
 void TIsobr::ListAttributes(QStringList &lines) const
 {
     lines.clear();

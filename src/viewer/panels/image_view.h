@@ -1,6 +1,7 @@
 #pragma once
 
-#include "viewer/panels/image_form.h"
+#include "measure/measuring_tools/measuring_tool.h"
+#include "viewer/panels/over_text.h"
 #include "viewer/panels/panel_items.h"
 
 #include <QImage>
@@ -8,21 +9,27 @@
 
 class ThxScrollBar;
 
+// An image whose pixels stay in memory meanwhile.
+struct TImageInUse {
+    explicit TImageInUse(const IIsobr &image) : Image(image), Reference(*image) {}
+    const IIsobr Image;
+    const TImgRef Reference;
+};
+
 // One cell of a panel: shows one item of the panel's list with its window, zoom,
-// texts, measurements and rulers. The picture is rendered once after a change;
-// what is being drawn with the mouse lies over the ready picture.
-class TImageView : public QWidget {
-    Q_OBJECT
+// texts, measurements and rulers. The picture is rendered once after a change; the
+// frame, and what is being drawn with the mouse, lie over the ready picture.
+class TImageView : public QWidget, public IhxMeasuringOwner {
 public:
     explicit TImageView(TPanelImage *parentPanel);
     ~TImageView() override;
 
     TPanelImage *ParentPanel() const { return FParentPanel; }
     int IsobrIndex() const { return FIsobrIndex; } // -1: empty
+    // Called again when another image has come to that index.
     void SetIsobrIndex(int value);
-    // The same image under another index, after items were inserted before it.
-    void ShiftIsobrIndex(int value) { FIsobrIndex = value; }
-    IIsobrPanelItem IsobrPanelItem() const;
+    // These three are null for an empty cell.
+    const IIsobrPanelItem &IsobrPanelItem() const { return FItem; }
     IIsobr IsobrView() const;
     TIsobrPanelData *IsobrData() const;
     bool Active() const { return FActive; }
@@ -31,20 +38,88 @@ public:
     bool Selected() const;
     void SetSelected(bool value);
 
-    void RepaintImage(); // something shown has changed
-    void RepaintFrame(); // only the active state has
-    TImagingParams ImagingParams() const;
+    void RepaintImage() override; // something shown has changed
+    void RepaintFrame();          // only the active or selected state has
+    QRect GetViewRect() const;    // without the bar for the frames of a cine image
     TRectF GetImageAreaRect() const;
-    QRect GetViewRect() const;
     QRect GetSelectMarkRect() const;
+    TImagingParams ImagingParams() const;
+    TOverlayViewParams GetOverlayViewParams() const;
+    // The image that the shown one refers to, such as the scout of a slice; may be null.
+    IIsobr ReferenceImage() const;
+
     static TImageCanvasPos GetImageCanvasPos(TPointF imageViewPos, double zoom);
-    static void FitImageViewArea(TIsobrListPanelItem &item, const TImageView &view, int oldWidth, int oldHeight);
-    void SetImageScaleXY(double scaleX, double scaleY);
+    // Places the item's image in the view by its zoom mode. The old size counts for images
+    // that the user has placed: they keep their centre.
+    static void FitImageViewArea(TIsobrListPanelItem &item, const TImageView &view, int oldWidth,
+                                 int oldHeight);
+
+    void SetImageScaleXY(double scaleX, double scaleY); // of the active images
+    // All tools of the image, or the one whose menu was opened last.
     void DeleteMeasuringTool(bool all);
-    bool MouseWheel(int notches); // steps a cine; false when the wheel is somebody else's
+    bool MouseWheel(int notches); // steps the frames of a cine image; false without one
+
+    QString GetMeasuringFontName() override;
+    int MeasuringFontSize() override { return FMeasuringFontSize; }
+    void SetMeasuringCursor(const QCursor &cursor) override;
+
+    // They take the mouse from the view.
+    TViewMouseEvent OnMouseDown, OnMouseMove, OnMouseUp;
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *event) override;
 
 private:
-    TPanelImage *FParentPanel;
+    void TakePixels();
+    void ShowFrameBar();
+    int FrameBarWidth() const;
+    void PlaceFrameBar();
+    void KinoScrollBarChange(int frame);
+    QRect ViewRect(bool withFrameBar) const;
+
+    void RenderView();
+    bool HasPicture() const;
+    void DrawPicture();
+    TRectF DrawReferenceImage(QPainter &canvas); // returns its place; empty without one
+    void FindReferenceImage();
+    void DrawTexts(QPainter &canvas, const TRectF &refRect, TRectF &limits) const;
+    void DrawMeasurements(QPainter &canvas, const TRectF &limits);
+    void DrawFrame(QPainter &canvas) const;
+    int CalcTextHeight(double width, double height) const;
+
+    bool OverSelectMark(QPoint pos) const;
+    ThxCustomMeasuringTool *MeasuringTool() const; // that has the mouse
+    bool CaptureMeasuringTool(const QMouseEvent &event);
+    void ReleaseMeasuringTool(ThxCustomMeasuringTool &tool, const QMouseEvent &event);
+    void StartDrag(QMouseEvent &event);
+    void Drag(QPoint delta);
+    void ScrollByMouse(int delta, Qt::KeyboardModifiers modifiers);
+    void Hover(QMouseEvent &event);
+    bool EndDrag(QMouseEvent &event); // true when it was a click for the popup menu
+    void SetScreenCursor(const QCursor &cursor);
+
+    TPanelImage *const FParentPanel;
     int FIsobrIndex = -1;
     bool FActive = false;
+    IIsobrPanelItem FItem;
+    std::unique_ptr<TImageInUse> FShown, FReference;
+    ThxScrollBar *FScrollBar = nullptr; // the frames of a cine image
+
+    QImage FBmpView;
+    bool FChanged = true; // FBmpView must be rendered anew
+    int FMeasuringFontSize = 1;
+
+    TMouseButtonEventMode FMouseEventMode = bmModeNone;
+    bool FMouseCaptured = false;
+    bool FFirstMouseMove = false; // a drag has not yet left its dead zone
+    bool FMouseWheel = false;     // turned since the button went down
+    QPoint SaveMousePos, FSavePoint0;
+    QCursor FCursor, FScreenCursor; // the second one prevails unless it is the arrow
+    ThxCustomMeasuringTool *FMeasuringTool = nullptr;
+    ThxCustomMeasuringTool *FSaveMeasuringTool = nullptr; // whose menu was opened last
 };

@@ -4,10 +4,10 @@
 
 #include <QWidget>
 
+#include <optional>
+
 class ThxScrollBar;
 
-enum TShowInfoModeItem : std::uint8_t { imText = 1, imDICOMText = 2, imIsmerVisible = 4, imShowRefImage = 8 };
-using TShowInfoMode = std::uint8_t;
 enum TPanelType : std::uint8_t { ptView, ptPrint, ptPrintNew };
 enum TScrollBarOrientation : std::uint8_t { soHorzTop, soHorzBottom, soVertLeft, soVertRight };
 using TImageSerFilterList = std::vector<int>; // series IDs
@@ -20,69 +20,128 @@ struct TPanelOptions {
     int GapX = 2, GapY = 2;
 };
 
-// Shows a list of images in a grid of views and pages through it. Each command on
-// "active images" touches the selected ones, or the active one with, for CT and
-// MR, its whole series.
+// Shows a list of images in a grid of views and pages through it. A command on "active
+// images" touches the selected ones of all panels when the active image is selected;
+// else the active one, of CT, MR and tomosynthesis with its whole series in this panel.
 class TPanelImage : public QWidget {
-    Q_OBJECT
 public:
-    TPanelImage(QWidget *parent, IPanelImageOwner *owner, IAnalisImageForm *form, const TPanelOptions &options);
+    // Has no views until SetColRowCount. The owner may be null.
+    TPanelImage(QWidget *parent, IPanelImageOwner *owner, IAnalisImageForm *form,
+                const TPanelOptions &options = {});
     ~TPanelImage() override;
 
     // Grid and state
-    int ColCount() const;
-    int RowCount() const;
+    int ColCount() const { return FColCount; }
+    int RowCount() const { return FRowCount; }
     void SetColRowCount(int cols, int rows);
-    int ImageViewCount() const;
-    TImageView *ImageView(int index) const;
-    bool Active() const;
+    int ImageViewCount() const { return static_cast<int>(FImageView.size()); }
+    TImageView *ImageView(int index) const { return FImageView[index]; }
+    bool Active() const { return FActive; }
     void SetActive(bool value);
-    TImageView *ActiveImage() const;
+    TImageView *ActiveImage() const { return FActiveImage; }
     void SetActiveImage(TImageView *value);
-    TShowInfoMode ShowInfoMode() const;
+    TShowInfoMode ShowInfoMode() const { return FOptions.ShowInfoMode; }
     void SetShowInfoMode(TShowInfoMode value);
-    TIsobrListPanel &IsobrListPanel();
-    IAnalisImageForm *AnalisImageForm() const;
-    IPanelImageOwner *PanelImageOwner() const;
-    TPanelType PanelType() const;
-    bool PaintFrame() const;
+    TIsobrListPanel &IsobrListPanel() { return FIsobrListPanel; }
+    const TIsobrListPanel &IsobrListPanel() const { return FIsobrListPanel; }
+    IAnalisImageForm &AnalisImageForm() const { return *FAnalisImageForm; }
+    IPanelImageOwner *PanelImageOwner() const { return FPanelImageOwner; }
+    TPanelType PanelType() const { return FOptions.PanelType; }
+    bool PaintFrame() const { return FPaintFrame; } // the views have frames
+    void SetPaintFrame(bool value);
     QColor BackgroundColor() const;
     QColor FrameColor() const; // of views that are not active
-    ThxScrollBar &ScrollBar() const;
+    ThxScrollBar &ScrollBar() const { return *FScrollBar; }
     int RowsRange = 1, ColsRange = 1; // cells it spans in the viewing area
+    int SeriiScrollOverCount = 0;     // steps beyond its last series that other panels could take
 
-    // Scrolling
-    void UpdateScrollBar(int scrollPos, bool scrollSinchroDisabled, bool scroll, bool cursor3DChangeDisabled);
-    void ScrollImages(int scrollPos, bool scrollSinchroDisabled, bool cursor3DChangeDisabled, bool repaintEnabled);
+    // Scrolling. Unless it is the answer to such a scrolling itself, the other panels follow
+    // while the owner's form has them synchronised.
+    int ScrollPos() const; // the item in the first view
+    void ScrollImages(int scrollPos, bool scrollSinchroDisabled = false);
+    void UpdateScrollBar(int scrollPos); // after the list has changed; the views stay
+    void StartScrollSincro(const ThxPoint3D &baseSlicePos);
     void ScrollToNearestSlice(const ThxPoint3D &point);
 
     // Content
-    bool ShowAllSeries() const;
-    void SetShowAllSeries(bool value);
-    const TImageSerFilterList &ImageSerFilterList() const;
-    void SetImageSerFilterList(const TImageSerFilterList &filter);
+    bool ShowAllSeries() const { return FSeriesAll; }
+    void SetShowAllSeries(bool value) { FSeriesAll = value; }
+    const TImageSerFilterList &ImageSerFilterList() const { return FImageSerFilterList; }
+    void SetImageSerFilterList(const TImageSerFilterList &filter); // the images stay
     void ClearPanel(bool setScrollData);
-    void AssignImageList(TIsobrList &list, const TImageSerFilterList &filter, bool seriesAll,
-                         bool scrollSinchroDisabled, bool cursor3DChangeDisabled);
-    void SetVisibleSerii(TIsobrList &list, int seriesID);
+    void AssignImageList(const TIsobrItemList &list, const TImageSerFilterList &filter, bool seriesAll,
+                         bool scrollSinchroDisabled = false);
+    void AssignImageListAll(const TIsobrItemList &list, int scrollPos); // that one in the active view
+    void AssignFirstImageInSerii(const TIsobrItemList &list);
+    void SetVisibleSerii(const TIsobrItemList &list, int seriesID);
     void AddIsobrSortSetIndex(const IIsobr &isobr);
     void ImageProportionsUpdated(TPanelImage *sender, const IIsobr &image);
     int GetSeriesIDLastView() const;
 
     // Commands on the active images
+    using TItemCommand = std::function<void(TIsobrListPanelItem &, TPanelImage &)>;
+    void ApplyToActiveItems(const TItemCommand &command); // and repaints them
     void ChangeWindowWidthCenter(int deltaWidth, int deltaCenter);
     void SetWindowWidthCenterImages(int width, int center);
+    void RestoreWindowWidthLevel();
+    void SetGammaCorr(int mode);
     void SetPaletteImages(TPaletteType type);
     void ChangePalettePositivNagativ();
     void MoveImages(int dx, int dy);
     void ZoomImages(double kratn, bool isDelta, QPoint clientPoint);
     void ZoomImagesMouseWheel(int wheelDelta, QPoint clientPoint);
     void ZoomImagesToMaxMinSize(TZoomMode mode);
-    void RestoreWindowWidthLevel();
+    void ZoomImagesToRealSize(QSizeF areaMM, QSizeF areaPixels);
+
+    // Selection
     void SelectAllImages(bool select);
-    std::unique_ptr<TIsobrItemList> GetListActiveImages();
+    void SelectVisibleImages();
+    void SelectImages1_2();
+    void SelectImagesAfterN(int skip, int maxCount, bool fromCurrent);
+    void SelectDiapasonImages(const QString &text); // "1/1, 1/3, 2/5 - 2/12": series/image
+    void SelectDiapasonSeries(const QString &text); // "1, 3-5"
+    void SelectDublicateImages();
+    void SelectSeriesImages(int numberSerii);
+    std::unique_ptr<TIsobrItemList> GetListActiveImages(); // the selected ones, or the active one
 
     // Repaints
     void RepaintPanel();
+    void RepaintSelectedImage();
+    void RepaintSerii(int seriesID);
+    void RepaintActiveImages();
     void RepaintAllPanelWithImage(const IIsobr &image);
+    void RepaintImage(const IIsobr &image, bool imageSizeChange);
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    void CreateScrollBar();
+    void RebuildImageViews();
+    void CreateImageViews(int count);
+    void ArrangeViews();
+    void FitItem(TIsobrListPanelItem &item) const; // into the first view
+    void FitWholeImage(TIsobrListPanelItem &item) const;
+    void AssignViews(bool fromLast); // from the scroll position on
+    void AddAll(const TIsobrItemList &list);
+    void AddSeries(const TIsobrItemList &list, const TImageSerFilterList &filter);
+    void SelectItems(const std::function<std::optional<bool>(int, TIsobr &)> &isSelected);
+    std::vector<TPanelImage *> AllPanels(); // this one first
+    void RepaintFrames();
+    template <class TMatches>
+    void RepaintViews(const TMatches &matches);
+
+    TPanelOptions FOptions;
+    IPanelImageOwner *const FPanelImageOwner;
+    IAnalisImageForm *const FAnalisImageForm;
+    ThxScrollBar *FScrollBar = nullptr;
+    int FColCount = 0, FRowCount = 0;
+    bool FActive = false, FPaintFrame = true;
+    bool FSeriesAll = false; // filled with all series
+    TImageSerFilterList FImageSerFilterList;
+    TIsobrListPanel FIsobrListPanel;
+    std::vector<TImageView *> FImageView; // row by row
+    TImageView *FActiveImage = nullptr;
+    ThxPoint3D FDeltaBetweenSliceAndBaseSlice; // from the panel that leads synchronous scrolling
 };

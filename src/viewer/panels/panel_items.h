@@ -25,6 +25,7 @@ public:
     int Count() const { return static_cast<int>(FList.size()); }
     const IIsobrPanelItem &Items(int index) const { return FList[index]; }
     IIsobrPanelItem Find(int index) const; // null outside the list
+    bool Contains(const IIsobr &isobr) const;
     void AddIsobr(const IIsobr &isobr);
     int AddIsobrSort(const IIsobr &isobr); // at the image's place in the viewer's order
     void InsertIsobr(int index, const IIsobr &isobr);

@@ -1,0 +1,43 @@
+#include "platform/canvas.h"
+
+#include "platform/rounding.h"
+
+#include <QFontMetrics>
+#include <QPainter>
+
+#include <algorithm>
+
+QFont FontByCellHeight(const QString &family, int height)
+{
+    QFont font(family);
+    int size = std::max(height, 1);
+    font.setPixelSize(size);
+    while (size > 1) {
+        const int cell = QFontMetrics(font).height();
+        if (cell <= height)
+            break;
+        size = std::clamp(MulDiv(size, height, cell), 1, size - 1);
+        font.setPixelSize(size);
+    }
+    return font;
+}
+
+void DrawTextAt(QPainter &canvas, double x, double y, const QString &text)
+{
+    canvas.drawText(RoundTo(x), RoundTo(y) + canvas.fontMetrics().ascent(), text);
+}
+
+void DrawShadowedText(QPainter &canvas, double x, double y, int shadow, const QString &text)
+{
+    canvas.setPen(Qt::black);
+    DrawTextAt(canvas, x + shadow, y + shadow, text);
+    canvas.setPen(Qt::white);
+    DrawTextAt(canvas, x, y, text);
+}
+
+void DrawThickFrameRect(QPainter &canvas, const QRect &rect, int width, const QColor &color)
+{
+    const QRegion frame = QRegion(rect) - rect.adjusted(width, width, -width, -width);
+    for (const QRect &part : frame)
+        canvas.fillRect(part, color);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QColor>
+#include <QFont>
+#include <QRect>
+
+class QPainter;
+
+// What the views, measurements and printed sheets ask of a canvas and QPainter
+// does otherwise.
+
+// The largest font whose letters, ascent and descent together, are no higher.
+QFont FontByCellHeight(const QString &family, int height);
+
+// A line of text at its top-left corner.
+void DrawTextAt(QPainter &canvas, double x, double y, const QString &text);
+// In white, with a black copy beside and below it: legible on any picture.
+void DrawShadowedText(QPainter &canvas, double x, double y, int shadow, const QString &text);
+
+// Lies inside the rectangle.
+void DrawThickFrameRect(QPainter &canvas, const QRect &rect, int width, const QColor &color);

@@ -1,0 +1,307 @@
+#include "viewer/panels/image_view.h"
+
+#include "image_model/image/cursors.h"
+#include "measure/measuring_tools/measuring_tool_list.h"
+#include "viewer/panels/panel_image.h"
+#include "viewer/panels/scroll_bar.h"
+
+#include <QMenu>
+
+#include <cstdlib>
+#include <utility>
+
+namespace {
+
+constexpr int DeadZone = 5; // pixels
+
+// Keypads and keyboard layouts have modifiers of their own.
+Qt::KeyboardModifiers Modifiers(const QMouseEvent &event)
+{
+    return event.modifiers() & (Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier);
+}
+
+TMeasuringMouse MeasuringMouse(const QMouseEvent &event)
+{
+    return {ToPoint(event.pos()), event.button(), event.buttons(), Modifiers(event)};
+}
+
+bool HasDeadZone(TMouseButtonEventMode mode)
+{
+    return mode >= bmWindowWidthCenter && mode <= bmDragImage;
+}
+
+void Popup(QMenu *menu, const QMouseEvent &event)
+{
+    if (menu)
+        menu->popup(event.globalPosition().toPoint());
+}
+
+} // namespace
+
+ThxCustomMeasuringTool *TImageView::MeasuringTool() const
+{
+    if (!FMeasuringTool || !FItem)
+        return nullptr;
+    const ThxMeasuringToolList &tools = FItem->Isobr->MeasuringToolList();
+    for (int i = 0; i < tools.Count(); ++i)
+        if (&tools.GetItem(i) == FMeasuringTool)
+            return FMeasuringTool;
+    return nullptr; // another window has deleted it meanwhile
+}
+
+void TImageView::mousePressEvent(QMouseEvent *event)
+{
+    const Qt::MouseButton button = event->button();
+    if (event->buttons() == button) // the end of an earlier drag can go to a dialog
+        FMouseEventMode = bmModeNone;
+    FMouseWheel = false;
+    if (!FFirstMouseMove && FMouseEventMode != bmModeNone)
+        return;
+    FMouseCaptured = true;
+    if (const auto tool = MeasuringTool()) {
+        tool->MouseDown(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
+        return;
+    }
+    ThxScrollBar &bar = FParentPanel->ScrollBar();
+    if (bar.isVisible() && !bar.hasFocus())
+        bar.setFocus(Qt::MouseFocusReason);
+    FMouseEventMode = bmModeNone;
+    if (FItem || FParentPanel->PanelType() != ptView)
+        SetActive(true);
+    else
+        FParentPanel->SetActive(true);
+
+    constexpr auto bothButtons = Qt::LeftButton | Qt::RightButton;
+    if (!FItem && FParentPanel->PanelType() == ptView)
+        return;
+    if (OnMouseDown) {
+        OnMouseDown(*this, *event);
+    } else if (button & bothButtons && (event->buttons() & bothButtons) == bothButtons) {
+        SaveMousePos = event->pos();
+        FMouseEventMode = bmScrollImages;
+    } else if (button == Qt::LeftButton
+               && (OverSelectMark(event->pos()) || event->modifiers() & Qt::ControlModifier)) {
+        SetSelected(!Selected());
+    } else if (!CaptureMeasuringTool(*event)) {
+        StartDrag(*event);
+    }
+}
+
+bool TImageView::OverSelectMark(QPoint pos) const
+{
+    const QPoint mark = GetSelectMarkRect().topLeft();
+    return pos.x() >= mark.x() && pos.y() >= mark.y();
+}
+
+bool TImageView::CaptureMeasuringTool(const QMouseEvent &event)
+{
+    if (!FItem)
+        return false;
+    const int toolID = FParentPanel->AnalisImageForm().GetMeasuringToolID(this, event);
+    FMeasuringTool = FItem->Isobr->MeasuringToolList().MouseCaptured(*this, MeasuringMouse(event),
+                                                                     static_cast<std::uint16_t>(toolID),
+                                                                     FItem->IsobrPanelData.ImageViewArea);
+    if (FMeasuringTool)
+        RepaintImage();
+    return FMeasuringTool;
+}
+
+void TImageView::StartDrag(QMouseEvent &event)
+{
+    TMouseButtonEventMode leftMode = bmModeNone, rightMode = bmModeNone;
+    TViewMouseEvent handler;
+    FParentPanel->AnalisImageForm().GetMouseDownEvent(FParentPanel, leftMode, rightMode, handler);
+    SaveMousePos = FSavePoint0 = event.pos();
+    FFirstMouseMove = false;
+    if (event.button() == Qt::MiddleButton) {
+        FMouseEventMode = bmWindowWidthCenter;
+        return;
+    }
+    FMouseEventMode = event.button() == Qt::RightButton ? rightMode : leftMode;
+    FFirstMouseMove = HasDeadZone(FMouseEventMode);
+    if (handler && (FMouseEventMode == bmIsmer || FMouseEventMode == bmDragImagePrint))
+        handler(*this, event);
+}
+
+void TImageView::mouseMoveEvent(QMouseEvent *event)
+{
+    FParentPanel->AnalisImageForm().ShowPixelValue(event->pos().x(), event->pos().y(), this);
+    if (const auto tool = MeasuringTool()) {
+        tool->MouseMove(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
+        update();
+        return;
+    }
+    if (OnMouseMove) {
+        OnMouseMove(*this, *event);
+        return;
+    }
+    if (!event->buttons())
+        FMouseEventMode = bmModeNone;
+    const QPoint delta = event->pos() - SaveMousePos;
+    if (HasDeadZone(FMouseEventMode)) {
+        if (FFirstMouseMove && std::abs(delta.x()) < DeadZone && std::abs(delta.y()) < DeadZone)
+            return;
+        FFirstMouseMove = false;
+        SaveMousePos = event->pos();
+        Drag(delta);
+    } else if (FMouseEventMode == bmScrollImages) {
+        SaveMousePos = event->pos();
+        ScrollByMouse(delta.y(), event->modifiers());
+    } else {
+        Hover(*event);
+    }
+}
+
+void TImageView::Drag(QPoint delta)
+{
+    switch (FMouseEventMode) {
+    case bmWindowWidthCenter:
+        SetScreenCursor(ImageCursor(crJarkKontr));
+        FParentPanel->ChangeWindowWidthCenter(delta.x(), delta.y());
+        break;
+    case bmZoom:
+        SetScreenCursor(ImageCursor(crZoom));
+        FParentPanel->ZoomImages(delta.y(), true, FSavePoint0);
+        break;
+    case bmMoveImage:
+        SetScreenCursor(Qt::SizeAllCursor);
+        FParentPanel->MoveImages(delta.x(), delta.y());
+        break;
+    case mbSizeImages:
+        SetScreenCursor(Qt::SizeAllCursor);
+        break;
+    default:
+        SetScreenCursor(Qt::DragMoveCursor);
+    }
+}
+
+void TImageView::ScrollByMouse(int delta, Qt::KeyboardModifiers modifiers)
+{
+    if (FScrollBar && FScrollBar->isVisible() && modifiers & (Qt::ControlModifier | Qt::ShiftModifier))
+        FScrollBar->setValue(FScrollBar->Position() + delta);
+    else if (delta != 0)
+        FParentPanel->ScrollImages(FParentPanel->ScrollPos() + delta);
+}
+
+void TImageView::Hover(QMouseEvent &event)
+{
+    QCursor cursor;
+    TViewMouseEvent handler;
+    FParentPanel->AnalisImageForm().GetMouseMoveEvent(cursor, handler);
+    if (FMouseEventMode == bmModeNone) {
+        FCursor = OverSelectMark(event.pos()) ? QCursor(Qt::PointingHandCursor) : cursor;
+        SetScreenCursor(FScreenCursor);
+    }
+    if (handler)
+        handler(*this, event);
+    if (FMouseEventMode == bmDragImagePrint)
+        SetScreenCursor(Qt::DragMoveCursor);
+    else if (FMouseEventMode == bmModeNone && FItem)
+        FItem->Isobr->MeasuringToolList().MouseMoveUnCaptured(*this, MeasuringMouse(event),
+                                                              FItem->IsobrPanelData.ImageViewArea);
+}
+
+void TImageView::mouseReleaseEvent(QMouseEvent *event)
+{
+    if (const auto tool = MeasuringTool()) {
+        ReleaseMeasuringTool(*tool, *event);
+        return;
+    }
+    if (OnMouseUp)
+        OnMouseUp(*this, *event);
+    const bool popup = EndDrag(*event) && !FMouseWheel;
+    FMouseCaptured = FFirstMouseMove = false;
+    SetScreenCursor(QCursor());
+    if (popup)
+        Popup(FParentPanel->AnalisImageForm().GetSelectPopupMenu(FParentPanel), *event);
+}
+
+bool TImageView::EndDrag(QMouseEvent &event)
+{
+    const TMouseButtonEventMode mode = std::exchange(FMouseEventMode, bmModeNone);
+    const bool rightButton = event.button() == Qt::RightButton;
+    if (mode == bmIsmer || mode == bmDragImagePrint) {
+        bool answer = false;
+        TViewMouseEvent handler;
+        FParentPanel->AnalisImageForm().GetMouseUpEvent(answer, handler);
+        if (handler)
+            handler(*this, event);
+        return mode == bmIsmer ? rightButton && !answer : answer;
+    }
+    if (HasDeadZone(mode))
+        return rightButton && FFirstMouseMove;
+    return rightButton && FMouseCaptured && mode != bmScrollImages;
+}
+
+void TImageView::ReleaseMeasuringTool(ThxCustomMeasuringTool &tool, const QMouseEvent &event)
+{
+    const IIsobr image = FItem->Isobr;
+    TMouseUpResult result = murToolNotChanged;
+    tool.MouseUp(*this, MeasuringMouse(event), FItem->IsobrPanelData.ImageViewArea, result);
+    if (result == murNewToolInProcessing)
+        return;
+    FMeasuringTool = FSaveMeasuringTool = nullptr;
+    FMouseCaptured = false;
+    SetScreenCursor(QCursor());
+    RepaintImage();
+    if (result == murNewToolRemove) {
+        image->MeasuringToolList().Remove(&tool);
+    } else if (result != murToolNotChanged) {
+        image->SetModified(true);
+        if (result == murNewToolEndProcMSReset)
+            FParentPanel->AnalisImageForm().MeasuringToolCreated(&tool);
+    } else {
+        FSaveMeasuringTool = &tool;
+        Popup(FParentPanel->AnalisImageForm().GetMeasuringToolsPopupMenu(tool), event);
+    }
+}
+
+// The second press of a double click does nothing else.
+void TImageView::mouseDoubleClickEvent(QMouseEvent *event)
+{
+    FMouseWheel = false;
+    if (event->button() != Qt::LeftButton)
+        return;
+    if (FItem
+        && FItem->Isobr->MeasuringToolList().DblClick(*this, ToPoint(event->pos()),
+                                                      FItem->IsobrPanelData.ImageViewArea))
+        return;
+    FParentPanel->AnalisImageForm().ImageDblClick(this);
+}
+
+bool TImageView::MouseWheel(int notches)
+{
+    if (!FScrollBar || !FScrollBar->isVisible())
+        return false;
+    FMouseWheel = true;
+    FScrollBar->setValue(FScrollBar->Position() + (notches < 0 ? 1 : -1));
+    return true;
+}
+
+void TImageView::DeleteMeasuringTool(bool all)
+{
+    if (!FItem)
+        return;
+    ThxMeasuringToolList &tools = FItem->Isobr->MeasuringToolList();
+    if (all)
+        tools.Clear();
+    else if (const auto tool = std::exchange(FSaveMeasuringTool, nullptr))
+        tools.Remove(tool);
+    else
+        return;
+    FItem->Isobr->SetModified(true);
+    RepaintImage();
+}
+
+void TImageView::SetMeasuringCursor(const QCursor &cursor)
+{
+    SetScreenCursor(cursor);
+}
+
+void TImageView::SetScreenCursor(const QCursor &cursor)
+{
+    FScreenCursor = cursor;
+    const QCursor &shown = cursor.shape() == Qt::ArrowCursor ? FCursor : cursor;
+    if (shown != this->cursor())
+        setCursor(shown);
+}

@@ -1,0 +1,240 @@
+#include "viewer/panels/over_text.h"
+
+#include "image_model/geometry/patient_space.h"
+#include "image_model/image/mammography.h"
+#include "image_model/image/study_item.h"
+#include "platform/canvas.h"
+#include "platform/locale_text.h"
+#include "platform/text_routines.h"
+
+#include <QFontMetrics>
+#include <QPainter>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr QStringView DateFormat = u"dd.MM.yyyy", TimeFormat = u"hh:mm", LongTimeFormat = u"hh:mm:ss";
+
+QString DateTimeText(TDateTime value, QStringView format)
+{
+    return ToQDateTime(value).toString(format);
+}
+
+// An unknown date is left out rather than shown as the first day of the calendar.
+QString KnownDateText(TDateTime value, QStringView format)
+{
+    return value == 0 ? QString() : DateTimeText(value, format);
+}
+
+QString WholeNumberText(double value)
+{
+    return FloatToStrShort(std::round(value), 0);
+}
+
+int SeriesIsobrCount(const TIsobr &image)
+{
+    const ISeriesItem series = image.Series();
+    return series ? series->IsobrCount() : 0;
+}
+
+QString ImageNumberText(TIsobr &image)
+{
+    const TIsobrDataID &id = image.DataID();
+    if (!image.IsKino())
+        return QString::asprintf("%d/%d(%d)", id.NumberSerii, id.NumberIsobr, SeriesIsobrCount(image));
+    const QString number = QString::asprintf("K:%d/%d/", id.NumberSerii, id.NumberIsobr);
+    return number + (image.SummaKadrKino() ? "S" : QString::number(image.KinoCurrentFrame() + 1));
+}
+
+QString ProtocolNumberText(const TImagesProtocolData2 &study, IAnalisImageForm &form)
+{
+    if (!ShowProtocolNumberText)
+        return {};
+    if (form.ArhNumberPrintered())
+        return study.ArhNumber;
+    return QString::asprintf("%d/%d", study.NumberKartProt, study.NumberIsslProt & 0xFFFF);
+}
+
+void FillStudyText(TImageViewOverText &text, TIsobr &image, TPrintDest dest, IAnalisImageForm &form)
+{
+    const TDateTime taken = image.DataID().DateTime;
+    text.TextArr[isLeftTop] = {
+        ImageNumberText(image), KnownDateText(taken, DateFormat),
+        ShowImageTimeText ? KnownDateText(taken, TimeFormat) : QString(),
+        dest == pdDicom && form.PatientIDPrintered() ? image.DicomHeaderData().PatientID : QString()};
+
+    const IProtocolItem protocol = image.Protocol();
+    const TImagesProtocolData2 study = protocol ? protocol->ProtocolData() : TImagesProtocolData2();
+    text.TextArr[isRightTop] = {dest == pdPaper || dest == pdDicom ? form.GetKlinikaName() : QString(),
+                                FormatSurnameInitials(image.GetProtocolPatientName()),
+                                KnownDateText(study.PatientDateOfBirth, DateFormat),
+                                protocol ? ProtocolNumberText(study, form) : QString()};
+}
+
+void FillDicomText(TImageViewOverText &text, const TIsobr &image)
+{
+    const TDicomHeaderData &header = image.DicomHeaderData();
+    const bool hasImageDate = header.DateImage > 0;
+    const TDateTime date = hasImageDate ? header.DateImage : header.AcquisitionDate;
+    const TDateTime time = hasImageDate ? header.TimeImage : header.AcquisitionTime;
+    text.TextArr[isLeftTop] = {QString::asprintf("Sr: %d", header.NumberSerii),
+                               QString::asprintf("Im: %d(%d)", header.NumberImage, SeriesIsobrCount(image)),
+                               KnownDateText(date, DateFormat),
+                               date == 0 ? QString() : DateTimeText(time, LongTimeFormat)};
+    text.TextArr[isRightTop] = {header.InstitutName, image.GetDicomPatientName(),
+                                KnownDateText(header.PatientDateOfBirth, DateFormat),
+                                header.PatientID.isEmpty() ? QString() : "ID: " + header.PatientID};
+}
+
+QStringList LeftBottomLines(const TIsobr &image, const TIsobrPanelData &data, IAnalisImageForm &form)
+{
+    const TDicomImageDataType kind = image.DicomImageDataType();
+    QStringList lines(4);
+    if ((kind == ditImage || kind == ditStructuredReportWithImage)
+        && form.ImageSizeZoomWindowLevelPrintered()) {
+        lines[0] = QString::asprintf("W: %d L: %d", data.WindowWidth, data.WindowCenter);
+        lines[1] = QString::asprintf("%dx%d", image.Width(), image.Height());
+    }
+    if (kind == ditImage && image.CT_MRI_Modality()) {
+        constexpr int digits = 4;
+        lines[2] = "SL: " + FloatToStr(image.DicomHeaderData().SliceLocation, digits);
+        lines[3] = "ST: " + FloatToStr(image.DicomHeaderData().SliceThickness, digits);
+    }
+    return lines;
+}
+
+QStringList PictureDescription(const TIsobr &image)
+{
+    const TDicomHeaderData &header = image.DicomHeaderData();
+    if (image.MRI_Modality())
+        return {header.SeriesDescript, "TR: " + WholeNumberText(header.RepetitionTime),
+                "TE: " + WholeNumberText(header.EchoTime)};
+    if (image.CT_MRI_Modality())
+        return {header.SeriesDescript};
+    static constexpr const char *views[] = {"", "R CC", "L CC", "R MLO", "L MLO"}; // by TMGImageType
+    return {views[MGImageType(image)]};
+}
+
+QStringList RightBottomLines(TIsobr &image)
+{
+    const QStringList marker = {image.DataID().Marker.trimmed()};
+    switch (image.DicomImageDataType()) {
+    case ditImage:
+        return marker + PictureDescription(image);
+    case ditStructuredReport:
+    case ditStructuredReportWithImage:
+        return marker + QStringList("Structured Report");
+    case ditSegmentationData:
+        return marker + QStringList("Segmentation Data");
+    case ditPDFData:
+        return marker + QStringList("PDF Data");
+    case ditOther:
+        break;
+    }
+    return marker;
+}
+
+QString LetterText(char letter)
+{
+    return letter ? QString(QLatin1Char(letter)) : QString();
+}
+
+} // namespace
+
+TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShowInfoMode mode,
+                               TPrintDest dest, IAnalisImageForm &form)
+{
+    TImageViewOverText text;
+    const TDicomImageDataType kind = image.DicomImageDataType();
+    if (image.Empty() && (kind == ditImage || kind == ditStructuredReportWithImage))
+        return text;
+    if (mode & imText)
+        FillStudyText(text, image, dest, form);
+    else if (mode & imDICOMText)
+        FillDicomText(text, image);
+    text.TextArr[isLeftBottom] = LeftBottomLines(image, data, form);
+    text.TextArr[isRightBottom] = RightBottomLines(image);
+    if (kind == ditImage && form.ImageOrientationPrintered()) {
+        const TDicomHeaderData &header = image.DicomHeaderData();
+        const TOrientationLetters letters =
+            GetOrientationLetters(header.ImageOrientation, header.PatientOrientation);
+        text.LeftCenterText = LetterText(letters.Left);
+        text.TopCenterText = LetterText(letters.Top);
+    }
+    return text;
+}
+
+namespace {
+
+constexpr int Shadow = 1;
+
+class TOverTextDrawing {
+public:
+    TOverTextDrawing(QPainter &canvas, const TRectF &rect) : FCanvas(canvas), FRect(rect) {}
+
+    float LineHeight() const { return static_cast<float>(FCanvas.fontMetrics().height()); }
+    float Width(const QString &line) const
+    {
+        return static_cast<float>(FCanvas.fontMetrics().horizontalAdvance(line));
+    }
+    float LeftX() const { return FRect.Left + Shadow; }
+    float RightX(const QString &line) const { return FRect.Right - 2 * Shadow - Width(line); }
+
+    void Draw(float x, float y, const QString &line) { DrawShadowedText(FCanvas, x, y, Shadow, line); }
+
+    // Calls place(line, y) for every line that is not empty; returns where the next one would be.
+    template <class TPlace>
+    static float Stack(const QStringList &lines, float y, float step, const TPlace &place)
+    {
+        for (const QString &line : lines) {
+            if (line.isEmpty())
+                continue;
+            place(line, y);
+            y += step;
+        }
+        return y;
+    }
+
+private:
+    QPainter &FCanvas;
+    const TRectF &FRect;
+};
+
+} // namespace
+
+void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText &text,
+                  float leftBottomOffset, float rightBottomOffset, TRectF &limits)
+{
+    TOverTextDrawing drawing(canvas, rect);
+    const auto drawLeft = [&](const QString &line, float y) { drawing.Draw(drawing.LeftX(), y, line); };
+    const auto drawRight = [&](const QString &line, float y) { drawing.Draw(drawing.RightX(line), y, line); };
+    const float topHeight = drawing.LineHeight();
+    drawing.Stack(text.TextArr[isLeftTop], rect.Top, topHeight, drawLeft);
+    limits.Top =
+        std::max(limits.Top, drawing.Stack(text.TextArr[isRightTop], rect.Top, topHeight, drawRight));
+
+    const QFont font = canvas.font();
+    canvas.setFont(FontByCellHeight(font.family(), canvas.fontMetrics().height() * 3 / 4));
+    const float h = drawing.LineHeight();
+
+    const float leftBottom = rect.Bottom - Shadow - h - leftBottomOffset;
+    drawing.Stack(text.TextArr[isLeftBottom], leftBottom, -h, [&](const QString &line, float y) {
+        drawLeft(line, y);
+        if (y == leftBottom)
+            limits.Left = std::max(limits.Left, drawing.LeftX() + drawing.Width(line));
+    });
+    const float rightBottom = rect.Bottom - Shadow - h - rightBottomOffset;
+    drawing.Stack(text.TextArr[isRightBottom], rightBottom, -h, [&](const QString &line, float y) {
+        drawRight(line, y);
+        if (y == rightBottom)
+            limits.Right = std::min(limits.Right, drawing.RightX(line));
+        limits.Bottom = std::min(limits.Bottom, y);
+    });
+
+    drawing.Draw(drawing.LeftX(), rect.Top + (rect.Height() - leftBottomOffset - h) / 2, text.LeftCenterText);
+    drawing.Draw(rect.Left + (rect.Width() - drawing.Width(text.TopCenterText)) / 2, rect.Top,
+                 text.TopCenterText);
+    canvas.setFont(font);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "viewer/panels/image_form.h"
+
+#include <QStringList>
+
+#include <array>
+
+class QPainter;
+
+enum TPrintDest : std::uint8_t { pdScreen, pdFile, pdPaper, pdDicom };
+
+enum TImageViewSide : std::uint8_t { isLeftTop, isRightTop, isLeftBottom, isRightBottom };
+
+// What is written over an image. An empty line takes no room; the lower blocks are
+// stacked upwards.
+struct TImageViewOverText {
+    std::array<QStringList, 4> TextArr; // by TImageViewSide
+    QString TopCenterText, LeftCenterText;
+};
+
+// Workstations that show one kind of study leave these lines out.
+inline bool ShowImageTimeText = true;
+inline bool ShowProtocolNumberText = true;
+
+TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShowInfoMode mode,
+                               TPrintDest dest, IAnalisImageForm &form);
+
+// The offsets keep the lower corners free. The limits shrink to what the texts leave free,
+// for the scale rulers.
+void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText &text,
+                  float leftBottomOffset, float rightBottomOffset, TRectF &limits);

@@ -1,0 +1,137 @@
+#include "viewer/panels/panel_image.h"
+
+#include <algorithm>
+
+namespace {
+
+bool Contains(const TImageSerFilterList &filter, int seriesID)
+{
+    return std::ranges::find(filter, seriesID) != filter.end();
+}
+
+} // namespace
+
+void TPanelImage::SetImageSerFilterList(const TImageSerFilterList &filter)
+{
+    FImageSerFilterList = filter;
+    FSeriesAll = false;
+}
+
+void TPanelImage::ClearPanel(bool setScrollData)
+{
+    for (TImageView *view : FImageView)
+        view->SetIsobrIndex(-1);
+    FIsobrListPanel.Clear();
+    FImageSerFilterList.clear();
+    SeriiScrollOverCount = 0;
+    if (setScrollData)
+        ScrollImages(0);
+}
+
+void TPanelImage::AddSeries(const TIsobrItemList &list, const TImageSerFilterList &filter)
+{
+    for (const IIsobr &image : list.Images())
+        if (Contains(filter, image->SeriesID()))
+            FIsobrListPanel.AddIsobr(image);
+}
+
+void TPanelImage::AddAll(const TIsobrItemList &list)
+{
+    for (const IIsobr &image : list.Images())
+        FIsobrListPanel.AddIsobr(image);
+}
+
+void TPanelImage::AssignImageList(const TIsobrItemList &list, const TImageSerFilterList &filter,
+                                  bool seriesAll, bool scrollSinchroDisabled)
+{
+    const TImageSerFilterList newFilter = filter; // may be this panel's own
+    ClearPanel(false);
+    FImageSerFilterList = newFilter;
+    FSeriesAll = seriesAll;
+    if (seriesAll)
+        AddAll(list);
+    else
+        AddSeries(list, newFilter);
+    if (!FImageView.empty())
+        FImageView.front()->SetActive(true);
+    ScrollImages(0, scrollSinchroDisabled);
+}
+
+void TPanelImage::AssignImageListAll(const TIsobrItemList &list, int scrollPos)
+{
+    ClearPanel(false);
+    AddAll(list);
+    int active = 0;
+    if (FActive && FActiveImage) {
+        active = static_cast<int>(std::ranges::find(FImageView, FActiveImage) - FImageView.begin());
+        const int lastPos = std::max(0, FIsobrListPanel.Count() - ImageViewCount());
+        const int wanted = std::clamp(scrollPos - active, 0, lastPos);
+        active = std::clamp(scrollPos - wanted, 0, ImageViewCount() - 1);
+        FImageView[active]->SetActive(true);
+    }
+    ScrollImages(scrollPos - active);
+}
+
+void TPanelImage::AssignFirstImageInSerii(const TIsobrItemList &list)
+{
+    ClearPanel(false);
+    int previous = -1;
+    for (const IIsobr &image : list.Images()) {
+        const int series = image->SeriesID();
+        if (series != previous)
+            FIsobrListPanel.AddIsobr(image);
+        previous = series;
+    }
+    ScrollImages(0);
+}
+
+void TPanelImage::SetVisibleSerii(const TIsobrItemList &list, int seriesID)
+{
+    if (!FSeriesAll && !Contains(FImageSerFilterList, seriesID)) {
+        ClearPanel(false);
+        FImageSerFilterList = {seriesID};
+        AddSeries(list, FImageSerFilterList);
+    }
+    int first = 0;
+    while (first < FIsobrListPanel.Count() && FIsobrListPanel.Items(first)->Isobr->SeriesID() != seriesID)
+        ++first;
+    ScrollImages(first < FIsobrListPanel.Count() ? first : 0, true);
+
+    if (FImageView.empty() || (FActiveImage && FActiveImage->IsobrView()))
+        return;
+    const auto shown =
+        std::find_if(FImageView.rbegin(), FImageView.rend(), [](auto *view) { return view->IsobrView(); });
+    (shown == FImageView.rend() ? FImageView.front() : *shown)->SetActive(true);
+}
+
+// One image of a study that is being loaded. A full page that it comes before stays as it is.
+void TPanelImage::AddIsobrSortSetIndex(const IIsobr &isobr)
+{
+    if (FIsobrListPanel.Contains(isobr))
+        return; // the panel was filled anew after the loader had put the image into the list
+    const int index = FIsobrListPanel.AddIsobrSort(isobr);
+    if (FImageView.empty())
+        return;
+    const IIsobrPanelItem active = FActiveImage ? FActiveImage->IsobrPanelItem() : nullptr;
+    const bool before = index <= FImageView.front()->IsobrIndex();
+    UpdateScrollBar(ScrollPos() + (before ? 1 : 0));
+    AssignViews(true);
+    if (FActiveImage && FActiveImage->IsobrPanelItem() != active)
+        FAnalisImageForm->ImageChanged(this, icfAll);
+}
+
+void TPanelImage::ImageProportionsUpdated(TPanelImage *sender, const IIsobr &image)
+{
+    if (image && sender != this)
+        RepaintImage(image, true);
+}
+
+int TPanelImage::GetSeriesIDLastView() const
+{
+    for (auto view = FImageView.rbegin(); view != FImageView.rend(); ++view) {
+        const IIsobr image = (*view)->IsobrView();
+        if (image && !image->Empty())
+            return image->SeriesID();
+    }
+    return -1;
+}

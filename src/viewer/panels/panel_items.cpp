@@ -1,0 +1,80 @@
+#include "viewer/panels/panel_items.h"
+
+#include "platform/binary_search.h"
+#include "viewer/panels/panel_image.h"
+
+#include <algorithm>
+
+IIsobrPanelItem TIsobrListPanel::Find(int index) const
+{
+    return index >= 0 && index < Count() ? FList[index] : nullptr;
+}
+
+bool TIsobrListPanel::Contains(const IIsobr &isobr) const
+{
+    return std::ranges::any_of(FList, [&isobr](const auto &item) { return item->Isobr == isobr; });
+}
+
+IIsobrPanelItem TIsobrListPanel::CreatePanelItem(const IIsobr &isobr) const
+{
+    auto item = std::make_shared<TIsobrListPanelItem>();
+    item->Isobr = isobr;
+    item->IsobrPanelData = {false, isobr->WindowWidth(), isobr->WindowCenter(), isobr->TipPalette(), {}};
+    if (FitNewItem)
+        FitNewItem(*item);
+    return item;
+}
+
+void TIsobrListPanel::AddIsobr(const IIsobr &isobr)
+{
+    InsertIsobr(Count(), isobr);
+}
+
+int TIsobrListPanel::AddIsobrSort(const IIsobr &isobr)
+{
+    int index = 0;
+    const auto compare = [&isobr](const IIsobrPanelItem &item) { return CompareImages(item->Isobr, isobr); };
+    if (BinarySearchList(FList, compare, index))
+        ++index;
+    InsertIsobr(index, isobr);
+    return index;
+}
+
+void TIsobrListPanel::InsertIsobr(int index, const IIsobr &isobr)
+{
+    if (isobr && index >= 0 && index <= Count())
+        FList.insert(FList.begin() + index, CreatePanelItem(isobr));
+}
+
+void TIsobrListPanel::Clear()
+{
+    FList.clear();
+}
+
+void TIsobrListPanel::Delete(int index)
+{
+    FList.erase(FList.begin() + index);
+}
+
+void TImagesPanelList::RegisterPanel(TPanelImage *panel)
+{
+    FPanels.push_back(panel);
+}
+
+void TImagesPanelList::UnRegisterPanel(TPanelImage *panel)
+{
+    std::erase(FPanels, panel);
+}
+
+void TImagesPanelList::UpdateImageView(TPanelImage *sender, const IIsobr &image)
+{
+    for (TPanelImage *panel : std::vector(FPanels))
+        if (std::ranges::find(FPanels, panel) != FPanels.end()) // else it has just gone
+            panel->ImageProportionsUpdated(sender, image);
+}
+
+TImagesPanelList &ImagesPanelList()
+{
+    static TImagesPanelList list;
+    return list;
+}

@@ -1,0 +1,93 @@
+#include "viewer/panels/scale_rulers.h"
+
+#include "image_model/image/image_routines.h"
+#include "platform/canvas.h"
+#include "platform/locale_text.h"
+#include "platform/rounding.h"
+
+#include <QFontMetrics>
+#include <QPainter>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr int ShortTick = 4, LongTick = 6;
+constexpr int EdgeRoom = 15; // in which the ruler across lies
+
+struct TSpan {
+    double From, To;
+    double Length() const { return To - From; }
+};
+
+// The part of the image's extent that a ruler measures.
+TSpan RulerSpan(double imageFrom, double imageTo, double limitFrom, double limitTo, double otherRuler)
+{
+    const double margin = (imageTo - imageFrom) / 50;
+    return {std::max(imageFrom, limitFrom) + margin,
+            std::min(std::min(imageTo, limitTo) - margin, otherRuler - EdgeRoom)};
+}
+
+// Calls drawTick(distance, size) along a ruler, in canvas pixels from its start.
+template <class TDrawTick>
+void ForEachTick(const TSpan &span, double units, const TDrawTick &drawTick)
+{
+    const int length = RoundTo(span.Length() * units);
+    const TRulerStep step = CalcRulerStep(length);
+    for (std::int64_t d = step.Unit; d < length; d += step.Unit)
+        drawTick(static_cast<double>(d) / units, d % step.Large == 0 ? LongTick : ShortTick);
+    drawTick(0, LongTick);
+    drawTick(span.Length(), LongTick);
+}
+
+void DrawLine(QPainter &canvas, double x1, double y1, double x2, double y2)
+{
+    canvas.drawLine(RoundTo(x1), RoundTo(y1), RoundTo(x2), RoundTo(y2));
+}
+
+QString LengthText(const TSpan &span, double units)
+{
+    return FloatToStrShort(std::round(span.Length() * units), 0);
+}
+
+} // namespace
+
+void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, const TRectF &limits,
+                     double unitsX, double unitsY)
+{
+    const double right = area.Right - 1, bottom = area.Bottom - 1;
+    const TSpan x = RulerSpan(image.Left, image.Right, limits.Left, limits.Right, right);
+    const TSpan y = RulerSpan(image.Top, image.Bottom, limits.Top, limits.Bottom, bottom);
+
+    // In white, with a black copy beside and below it.
+    for (const int shift : {0, -1}) {
+        canvas.setPen(shift == 0 ? Qt::black : Qt::white);
+        const double axisX = right + shift, axisY = bottom + shift;
+        if (y.Length() > 0) {
+            DrawLine(canvas, axisX, y.From + shift, axisX, y.To + shift);
+            ForEachTick(y, unitsY, [&](double distance, int size) {
+                const double tickY = y.To - distance + shift;
+                DrawLine(canvas, axisX, tickY, axisX - size, tickY);
+            });
+        }
+        if (x.Length() > 0) {
+            DrawLine(canvas, x.From + shift, axisY, x.To + shift, axisY);
+            ForEachTick(x, unitsX, [&](double distance, int size) {
+                const double tickX = x.From + distance + shift;
+                DrawLine(canvas, tickX, axisY, tickX, axisY - size);
+            });
+        }
+    }
+
+    const QFontMetrics metrics = canvas.fontMetrics();
+    if (y.Length() > 0) {
+        const QString text = LengthText(y, unitsY);
+        DrawShadowedText(canvas, right - metrics.horizontalAdvance(text) - 11, y.From, 1, text);
+    }
+    if (x.Length() > 0) {
+        const QString text = LengthText(x, unitsX);
+        const int width = metrics.horizontalAdvance(text);
+        DrawShadowedText(canvas, x.To - width - 2, bottom - metrics.height() - 7, 1, text);
+    }
+}

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "dicom/dataset.h"
+#include "image_model/image/study_item.h"
+#include "imaging/frame.h"
+
+#include <cmath>
+#include <cstring>
+
+// An image as a device would have sent it.
+struct TMadeImage {
+    const char *Modality = "CT";
+    int NumberSerii = 1, NumberIsobr = 1;
+    int Width = 64, Height = 64;
+    double PixelSpacing = 0.5;
+    bool HasPlace = true; // in the patient
+    int WindowWidth = 400, WindowCenter = 40;
+    std::function<int(int x, int y)> Value = [](int, int) { return 40; }; // modality values
+    std::vector<std::pair<std::uint32_t, std::string>> Elements = {}; // further ones: group << 16 | element
+
+    std::string SOPInstanceUID() const
+    {
+        return "1.2.3." + std::to_string(NumberSerii) + "." + std::to_string(NumberIsobr);
+    }
+
+    IIsobr operator()(const IProtocolItem &study) const
+    {
+        TDicomDataset dataset;
+        TDicomAttributes &attributes = dataset.Attributes();
+        const auto setNumbers = [&](std::uint16_t group, std::uint16_t element,
+                                    const std::vector<double> &values) {
+            TDicomAttribute &item = attributes.Add(group, element);
+            for (std::size_t i = 0; i < values.size(); ++i)
+                item.SetAsString(static_cast<int>(i), std::to_string(values[i]));
+        };
+        attributes.AddVariant(0x0008, 0x0005, "ISO_IR 144");
+        attributes.AddVariant(0x0008, 0x0018, SOPInstanceUID());
+        attributes.AddVariant(0x0008, 0x0060, Modality);
+        attributes.AddVariant(0x0020, 0x000E, "1.2.3." + std::to_string(NumberSerii));
+        attributes.AddVariant(0x0020, 0x0011, NumberSerii);
+        attributes.AddVariant(0x0020, 0x0013, NumberIsobr);
+        if (HasPlace) {
+            setNumbers(0x0020, 0x0032, {0, 0, 2.0 * NumberIsobr});
+            setNumbers(0x0020, 0x0037, {1, 0, 0, 0, 1, 0});
+        }
+        attributes.AddVariant(0x0028, 0x0002, 1);
+        attributes.AddVariant(0x0028, 0x0004, "MONOCHROME2");
+        attributes.AddVariant(0x0028, 0x0010, Height);
+        attributes.AddVariant(0x0028, 0x0011, Width);
+        setNumbers(0x0028, 0x0030, {PixelSpacing, PixelSpacing});
+        attributes.AddVariant(0x0028, 0x0100, 16);
+        attributes.AddVariant(0x0028, 0x0101, 16);
+        attributes.AddVariant(0x0028, 0x0103, 1);
+        attributes.AddVariant(0x0028, 0x1050, std::to_string(WindowCenter));
+        attributes.AddVariant(0x0028, 0x1051, std::to_string(WindowWidth));
+        for (const auto &[tag, value] : Elements)
+            attributes.AddVariant(static_cast<std::uint16_t>(tag >> 16), static_cast<std::uint16_t>(tag),
+                                  value);
+
+        std::vector<std::int16_t> pixels;
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x)
+                pixels.push_back(static_cast<std::int16_t>(Value(x, y)));
+        TByteBuffer bytes(pixels.size() * sizeof pixels[0]);
+        std::memcpy(bytes.Data(), pixels.data(), bytes.Size());
+        attributes.Add(0x7FE0, 0x0010)
+            .AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, std::move(bytes)));
+
+        const auto image = std::make_shared<TIsobr>();
+        image->LoadDicomImage(dataset);
+        image->SetProtocol(study);
+        image->DataID().NumberSerii = NumberSerii;
+        image->DataID().NumberIsobr = NumberIsobr;
+        image->DataID().DateTime = EncodeDate(2019, 4, 3) + EncodeTime(14, 7, 0, 0);
+        return image;
+    }
+};
+
+inline IProtocolItem MakeStudy()
+{
+    TImagesProtocolData2 data;
+    data.NumberKartProt = 15;
+    data.NumberIsslProt = 70000;
+    data.PatientName = "Щербакова Юлия Фёдоровна";
+    data.PatientDateOfBirth = EncodeDate(1961, 12, 4);
+    return std::make_shared<TProtocolItem>(data, 1);
+}
+
+// A slice through a trunk: air, soft tissue, lungs, bone, and lines one pixel wide.
+inline int TrunkValue(int x, int y, int size, int number)
+{
+    const auto inside = [=](double cx, double cy, double rx, double ry) {
+        return std::hypot((x * 1.0 / size - cx) / rx, (y * 1.0 / size - cy) / ry) < 1;
+    };
+    const double breath = 0.02 * std::sin(number / 8.0);
+    if (!inside(0.5, 0.5, 0.46, 0.34))
+        return -1000;
+    if (inside(0.5, 0.74, 0.045, 0.045))
+        return x % 2 ? 900 : 500;
+    if (inside(0.3, 0.47, 0.13 + breath, 0.2) || inside(0.7, 0.47, 0.13 + breath, 0.2))
+        return (x / 4 + y / 4) % 16 ? -850 : -500;
+    return 30 + (x * 7 + y * 13) % 20;
+}
