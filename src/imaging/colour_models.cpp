@@ -10,19 +10,21 @@ std::uint8_t Clamp(int value)
     return static_cast<std::uint8_t>(std::clamp(value, 0, 255));
 }
 
-// The chroma parts of the colour equations in thousandths, so that truncation
-// sees exact values: R = Y + 1.402 Cr - 179.448, G = Y - 0.344 Cb - 0.714 Cr + 135.45,
-// B = Y + 1.772 Cb - 226.8.
+// What chroma adds to the luminance Y, with the fractions cut off in the sum:
+// R = Y + 1.402 Cr - 179.448, G = Y - 0.344 Cb - 0.714 Cr + 135.45, B = Y + 1.772 Cb - 226.8.
+// Exact integers: in floating point many greys would come out one too dark.
 struct TChromaTables {
-    std::array<int, 256> RedOfCr, GreenOfCr, GreenOfCb, BlueOfCb;
+    std::array<int, 256> RedOfCr, BlueOfCb;
+    std::array<int, 256> GreenOfCr, GreenOfCb; // in thousandths
 
     TChromaTables()
     {
+        constexpr int Lift = 1000; // keeps the division from rounding negative numbers up
         for (int i = 0; i < 256; ++i) {
-            RedOfCr[i] = 1402 * i - 179448;
+            RedOfCr[i] = (1402 * i - 179448 + Lift * 1000) / 1000 - Lift;
+            BlueOfCb[i] = (1772 * i - 226800 + Lift * 1000) / 1000 - Lift;
             GreenOfCr[i] = 135450 - 714 * i;
             GreenOfCb[i] = -344 * i;
-            BlueOfCb[i] = 1772 * i - 226800;
         }
     }
 };
@@ -74,10 +76,10 @@ void ConvertYbrToRgb(std::span<std::uint8_t> pixels)
     static const TChromaTables tables;
     for (std::size_t i = 0; i + 2 < pixels.size(); i += 3) {
         std::uint8_t *p = pixels.data() + i;
-        const int y = p[0] * 1000, cb = p[1], cr = p[2];
-        p[0] = Clamp((y + tables.RedOfCr[cr]) / 1000);
-        p[1] = Clamp((y + tables.GreenOfCb[cb] + tables.GreenOfCr[cr]) / 1000);
-        p[2] = Clamp((y + tables.BlueOfCb[cb]) / 1000);
+        const int y = p[0], cb = p[1], cr = p[2];
+        p[0] = Clamp(y + tables.RedOfCr[cr]);
+        p[1] = Clamp((y * 1000 + tables.GreenOfCb[cb] + tables.GreenOfCr[cr]) / 1000);
+        p[2] = Clamp(y + tables.BlueOfCb[cb]);
     }
 }
 

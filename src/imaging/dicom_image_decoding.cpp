@@ -37,6 +37,9 @@ TByteBuffer Take(TDecodedSamples &samples, TByteBuffer &stored, std::size_t leng
 
 std::size_t TDicomImage::FrameLength() const
 {
+    const int bytesPerSample = (Bits() + 7) / 8;
+    if (bytesPerSample != 1 && bytesPerSample != 2 && bytesPerSample != 4)
+        throw std::runtime_error("Samples of " + std::to_string(Bits()) + " bits are not supported");
     return DecodedLength({FWidth, FHeight, SamplePerPixel(), IsFloat() ? 32 : Bits()});
 }
 
@@ -56,6 +59,7 @@ bool TDicomImage::Decompress(TDicomImageData &frame)
     }
     if (frame.Span().empty())
         throw std::runtime_error("The frame holds no data");
+    FrameLength(); // raises for sizes that no frame can have
     const int syntax = frame.TransferSyntax();
     TByteBuffer stored = frame.TakeData();
     try {
@@ -75,7 +79,9 @@ void TDicomImage::FitToBufferLength(TDicomImageData &frame) const
     const std::size_t words = static_cast<std::size_t>(FWidth) * FHeight * 2;
     const bool greyWords = !IsColour() && FBits > 8 && FBits <= 16;
     if (greyWords && frame.Span().size() == (IsFloat() ? words : 2 * words)) {
+        const TDicomImageData::TStoredPlace place = frame.StoredPlace();
         frame.SetData(IsFloat() ? ToFloats(frame.Span()) : ToStoredWords(frame.Span()));
+        frame.SetStoredPlace(place); // the samples say the same as before
         CalcMinMax(frame);
     }
     if (frame.Span().size() != FrameLength())
@@ -160,7 +166,11 @@ void TDicomImage::CalcMinMax(TDicomImageData &frame) const
         return;
     }
     WithSamples(SampleKind(), frame.Span(), [&](auto samples) {
-        const auto [min, max] = std::ranges::minmax(samples);
+        auto min = samples.front(), max = min;
+        for (const auto sample : samples) { // plain, so that it runs in vectors
+            min = std::min(min, sample);
+            max = std::max(max, sample);
+        }
         // Of unsigned samples above 8 bits the scaled values are kept, without the intercept.
         const double scale = FPixelRepresentation && FBits > 8 ? FRescaleSlope : 1;
         frame.SetMinMax(TruncTo(min * scale), TruncTo(max * scale));

@@ -1,5 +1,7 @@
 #include "test_images.h"
 
+#include "imaging/codecs/jpeg2000_codec.h"
+
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -30,8 +32,7 @@ std::pair<int, double> Difference(const TBytes &a, const TBytes &b, int bits)
     return {largest, sum * static_cast<double>(step) / static_cast<double>(a.size())};
 }
 
-// Two files of one picture, and how far they may differ: a lossy one was written
-// from the first, not the first from it.
+// Two files of one picture, and how far they may differ.
 struct TTwins {
     const char *Plain, *Other;
     int Largest = 0;
@@ -150,6 +151,14 @@ TEST(Decoding, ConvertsYbrWithoutWrappingRound)
     full.Set(0x0002, 3).Set(0x0004, "YBR_FULL");
     EXPECT_EQ(full.Samples(), (TBytes{128, 128, 128, 255, 164, 255}));
 
+    // A codestream without a colour transform of its own keeps what it was given.
+    TBytes grey(64 * 64 * 3, 128);
+    grey[0] = 255, grey[2] = 255;
+    TTestImage compressed(64, 64, 8, {EncodeJpeg2000(grey, {64, 64, 3})}, tsJpeg2000Lossless);
+    compressed.Set(0x0002, 3).Set(0x0004, "YBR_FULL");
+    EXPECT_EQ(compressed.Samples()[0], 255);
+    EXPECT_EQ(compressed.Samples()[1], 164);
+
     TTestImage halved(2, 1, 8, {{128, 255, 128, 255}}); // Y1 Y2 Cb Cr
     halved.Set(0x0002, 3).Set(0x0004, "YBR_FULL_422");
     EXPECT_EQ(halved.Samples(), (TBytes{255, 37, 128, 255, 164, 255}));
@@ -226,6 +235,7 @@ TEST(Decoding, CutNativeFramesEndInBlackButEmptyOnesRaise)
     EXPECT_ANY_THROW(TTestImage(2, 2, 16, {{}}).Samples());
     EXPECT_ANY_THROW(TTestImage(0, 2, 16, {{1, 2}}).Samples());
     EXPECT_ANY_THROW(TTestImage(60000, 60000, 16, {{1, 2}}).Samples());
+    EXPECT_ANY_THROW(TTestImage(2, 2, 24, {TBytes(12)}).Samples());
     EXPECT_ANY_THROW(TTestImage(2, 2, 8, {{1, 2, 3, 4}}, 0x2010).Samples()) << "unknown syntax";
     EXPECT_ANY_THROW(TTestImage(16, 1, 1, {{1, 2}}).Samples()) << "eight samples in a byte";
 }
