@@ -2,25 +2,39 @@
 
 #include "platform/file_lock.h"
 
+#include <QFile>
+
 #include <cerrno>
 #include <stdexcept>
 
+#include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-TImagesFile::TImagesFile(const QString &fileName) : FFile(fileName)
+TImagesFile::TImagesFile(const QString &fileName)
+    : FFileName(fileName),
+      FHandle(open(QFile::encodeName(fileName).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0666))
 {
-    if (!FFile.open(QIODevice::ReadWrite | QIODevice::Unbuffered)
-        || flock(FFile.handle(), LOCK_SH | LOCK_NB) != 0)
+    if (FHandle < 0)
         RaiseError("Cannot open file");
+    // Whoever tidies up leaves files alone that somebody else has open.
+    if (flock(FHandle, LOCK_SH | LOCK_NB) != 0) {
+        close(FHandle);
+        RaiseError("Cannot lock file");
+    }
+}
+
+TImagesFile::~TImagesFile()
+{
+    close(FHandle);
 }
 
 std::size_t TImagesFile::ReadImagePixels(std::int64_t position, std::span<std::uint8_t> pixels)
 {
     std::size_t done = 0;
     while (done < pixels.size()) {
-        const ssize_t n = pread(FFile.handle(), pixels.data() + done, pixels.size() - done,
+        const ssize_t n = pread(FHandle, pixels.data() + done, pixels.size() - done,
                                 position + static_cast<std::int64_t>(done));
         if (n < 0 && errno == EINTR)
             continue;
@@ -36,7 +50,7 @@ std::size_t TImagesFile::ReadImagePixels(std::int64_t position, std::span<std::u
 void TImagesFile::Write(std::int64_t position, TByteSpan bytes)
 {
     while (!bytes.empty()) {
-        const ssize_t n = pwrite(FFile.handle(), bytes.data(), bytes.size(), position);
+        const ssize_t n = pwrite(FHandle, bytes.data(), bytes.size(), position);
         if (n < 0 && errno == EINTR)
             continue;
         if (n <= 0)
@@ -74,32 +88,31 @@ std::int64_t TImagesFile::Append(TByteSpan head, TByteSpan pixels, std::int64_t 
 std::int64_t TImagesFile::Size() const
 {
     struct stat opened;
-    if (fstat(FFile.handle(), &opened) != 0)
+    if (fstat(FHandle, &opened) != 0)
         RaiseError("Cannot read file");
     return opened.st_size;
 }
 
 void TImagesFile::SetSize(std::int64_t size)
 {
-    if (ftruncate(FFile.handle(), size) != 0)
+    if (ftruncate(FHandle, size) != 0)
         RaiseError("Cannot resize file");
 }
 
 bool TImagesFile::IsNamed(const QString &fileName) const
 {
-    return IsFileNamed(FFile.handle(), fileName);
+    return IsFileNamed(FHandle, fileName);
 }
 
 bool TImagesFile::TakeAlone()
 {
-    return flock(FFile.handle(), LOCK_EX | LOCK_NB) == 0;
+    return flock(FHandle, LOCK_EX | LOCK_NB) == 0;
 }
 
 void TImagesFile::RaiseError(const char *action) const
 {
-    throw std::runtime_error(QString("%1 \"%2\". %3")
-                                 .arg(QLatin1String(action), FFile.fileName(), qt_error_string(errno))
-                                 .toStdString());
+    throw std::runtime_error(
+        QString("%1 \"%2\". %3").arg(QLatin1String(action), FFileName, qt_error_string(errno)).toStdString());
 }
 
 std::size_t TImagesFileReader::Read(void *buffer, std::size_t count)

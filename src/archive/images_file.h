@@ -3,7 +3,7 @@
 #include "image_model/image/pixel_store.h"
 #include "platform/byte_stream.h"
 
-#include <QFile>
+#include <QString>
 
 #include <mutex>
 #include <stdexcept>
@@ -13,6 +13,9 @@
 class TImagesFile : public TPixelStore {
 public:
     explicit TImagesFile(const QString &fileName); // made when missing
+    ~TImagesFile() override;
+    TImagesFile(const TImagesFile &) = delete;
+    TImagesFile &operator=(const TImagesFile &) = delete;
 
     std::size_t ReadImagePixels(std::int64_t position, std::span<std::uint8_t> pixels) override;
     std::int64_t SaveImagePixels(std::int64_t position, std::span<const std::uint8_t> pixels,
@@ -31,7 +34,8 @@ private:
     void Write(std::int64_t position, TByteSpan bytes);
     [[noreturn]] void RaiseError(const char *action) const;
 
-    QFile FFile;
+    const QString FFileName;
+    const int FHandle;
     std::mutex FAppendLock;
 };
 

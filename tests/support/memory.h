@@ -14,9 +14,12 @@ inline std::int64_t PeakMemory()
     return text.mid(text.indexOf("VmHWM:") + 6).trimmed().split(' ').first().toLongLong() * 1024;
 }
 
-// False where the system does not measure it.
+// False where the system does not measure it, or a sanitizer keeps what was freed.
 inline bool ResetPeakMemory()
 {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    return false;
+#endif
     QFile file("/proc/self/clear_refs");
     return file.open(QIODevice::WriteOnly) && file.write("5") == 1 && file.flush();
 }

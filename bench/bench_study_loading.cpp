@@ -1,0 +1,106 @@
+#include "archive/load_images_thread.h"
+#include "dicom/dataset.h"
+#include "image_model/image/isobr_list.h"
+#include "imaging/frame.h"
+#include "platform/paths.h"
+
+#include <QTemporaryDir>
+
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <cstring>
+
+// What a physician waits for when a study package opens: 500 slices of a CT.
+
+namespace {
+
+using TClock = std::chrono::steady_clock;
+
+constexpr int Slices = 500, Size = 512;
+
+void WritePackage(const QString &folder)
+{
+    TStudyPackageWriter writer(folder);
+    const TPackageStudy study{.NumberKart = 1, .NumberIssl = 1, .FIO = "Phantom"};
+    std::vector<std::int16_t> pixels(Size * Size);
+    for (int number = 1; number <= Slices; ++number) {
+        for (std::size_t i = 0; i < pixels.size(); ++i)
+            pixels[i] = static_cast<std::int16_t>((i * 7 + static_cast<std::size_t>(number)) % 4096);
+        TDicomDataset slice;
+        TDicomAttributes &data = slice.Attributes();
+        data.AddVariant(0x0008, 0x0018, "1.2.3." + std::to_string(number));
+        data.AddVariant(0x0008, 0x0060, "CT");
+        data.AddVariant(0x0020, 0x000E, "1.2.3");
+        data.AddVariant(0x0028, 0x0002, 1);
+        data.AddVariant(0x0028, 0x0004, "MONOCHROME2");
+        data.AddVariant(0x0028, 0x0010, Size);
+        data.AddVariant(0x0028, 0x0011, Size);
+        data.AddVariant(0x0028, 0x0100, 16);
+        data.AddVariant(0x0028, 0x0101, 16);
+        data.AddVariant(0x0028, 0x0103, 1);
+        data.AddVariant(0x0028, 0x1052, "-1024");
+        TByteBuffer bytes(pixels.size() * 2);
+        std::memcpy(bytes.Data(), pixels.data(), bytes.Size());
+        data.Add(0x7FE0, 0x0010)
+            .AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, std::move(bytes)));
+        slice.SaveToFile(writer.AddImage(study, {.NumberSerii = 1, .NumberIsobr = number}));
+    }
+    writer.Save();
+}
+
+class TOwner : public ILoadImagesThreadOwner {
+public:
+    explicit TOwner(TIsobrList &images) : FImages(images) {}
+    void LoadStarted(ThxThreadMessageDlg &, const TLoadDBStudyList &) override {}
+    void LoadFinished(ThxThreadMessageDlg &, const TLoadDBStudyList &) override {}
+    void StudyStarted(ThxThreadMessageDlg &, const IProtocolItem &, int) override {}
+    void StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &) override {}
+    TErrorAction ShowLoadError(ThxThreadMessageDlg &, const QString &, TliErrorCode) override
+    {
+        return eaAbort;
+    }
+    int AddImage(ThxThreadMessageDlg &, const IIsobr &image) override
+    {
+        if (FImages.Count() == 0)
+            First = TClock::now();
+        return FImages.AddNewIsobr(image, true, 0);
+    }
+    void LoadThreadDone(ThxThreadMessageDlg &) override {}
+
+    TClock::time_point First;
+
+private:
+    TIsobrList &FImages;
+};
+
+void BM_LoadStudyPackage(benchmark::State &state)
+{
+    static const QTemporaryDir package;
+    if (!QFile::exists(package.filePath("Images.cds")))
+        WritePackage(package.path());
+    qputenv(kProgramFolderVariable, package.path().toUtf8());
+    double first = 0;
+    for (auto _ : state) {
+        TIsobrList images;
+        TOwner owner(images);
+        const auto start = TClock::now();
+        const auto thread = std::make_shared<TLoadImagesThreadKZIV>(owner, images);
+        thread->Start();
+        thread->WaitFor();
+        first += std::chrono::duration<double, std::milli>(owner.First - start).count();
+        if (images.Count() != Slices)
+            state.SkipWithError("images are missing");
+        state.PauseTiming();
+        images.Clear();
+        state.ResumeTiming();
+    }
+    state.counters["first_image_ms"] = first / static_cast<double>(state.iterations());
+    state.SetBytesProcessed(state.iterations() * std::int64_t{Slices} * Size * Size * 2);
+}
+
+BENCHMARK(BM_LoadStudyPackage)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+} // namespace
+
+BENCHMARK_MAIN();

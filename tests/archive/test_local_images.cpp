@@ -1,0 +1,274 @@
+#include "image_model/image/palettes.h"
+#include "platform/byte_stream.h"
+#include "support/memory.h"
+#include "support/study_images.h"
+
+#include <QFileInfo>
+
+namespace {
+
+class LocalImages : public StudyImages {
+protected:
+    static constexpr TProtocolLoadDB_ID ID{-1, 5, 7, ptDiagnost, 1};
+
+    QString FileOf(const char *name) const { return Folder.filePath("1.5.7/") + name; }
+
+    static std::vector<IIsobr> Fill(const IProtocolItem &study, int count, int firstValue = 0)
+    {
+        study->LocalDB().StartSaveImages(true);
+        std::vector<IIsobr> images;
+        for (int i = 1; i <= count; ++i) {
+            images.push_back(MakeImage(study, *MakeSlice(i, 8, 4, firstValue + i), Numbered(1, i)));
+            images.back()->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(i, 1));
+            study->LocalDB().SaveImage(*images.back(), isSavedToServer, {});
+        }
+        study->LocalDB().FinishSaveImages(100);
+        return images;
+    }
+
+    // The IDs that a local load finds; -1 when it refuses.
+    static std::vector<int> LoadedIDs(TldbProtocolImages &database, TProtocolLoadDB_ID id = ID,
+                                      TDateTime updated = 100)
+    {
+        std::vector<int> ids;
+        TStudyLoadDBData study{id, {}};
+        study.StudyData.DateTimeImgUpdate = updated;
+        int count = 0;
+        if (database.StartLoadImages(study, count))
+            for (TIsobr image; database.LoadNextImage(image);)
+                ids.push_back(image.IsobrDBID().ID);
+        else
+            ids = {-1};
+        database.FinishLoadImages();
+        return ids;
+    }
+
+    static void Write(const QString &name, const QByteArray &bytes)
+    {
+        TFileStream(name, TFileMode::Create).Write(bytes.constData(), static_cast<std::size_t>(bytes.size()));
+    }
+    static QByteArray Read(const QString &name)
+    {
+        QFile file(name);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+};
+
+} // namespace
+
+TEST_F(LocalImages, ImageComesBackAsItWas)
+{
+    const IProtocolItem study = MakeStudy(5);
+    const IIsobr image = MakeImage(study, *MakeSlice(3, 7, 9, -500), Numbered(2, 3, 45000.5));
+    image->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(77, 1));
+    image->SetTomoSyntesis(true);
+    image->SetMarker("Снимок");
+    image->SetWindowWidth(321);
+    image->SetWindowCenter(-40);
+    image->SetScaleX(0.5);
+    image->SetScaleY(0.25);
+    image->SetLut(MakeGammaModeLUT(5));
+    const std::vector<std::uint8_t> pixels = PixelsOf(*image);
+    study->LocalDB().StartSaveImages(true);
+    study->LocalDB().SaveImage(*image, isSavedToServer, {});
+    study->LocalDB().FinishSaveImages(100);
+
+    TIsobr copy;
+    int count = 0;
+    TldbProtocolImages &database = study->LocalDB();
+    ASSERT_TRUE(database.StartLoadImages({ID, {}}, count));
+    EXPECT_EQ(count, 1);
+    ASSERT_TRUE(database.LoadNextImage(copy));
+    EXPECT_FALSE(database.LoadNextImage(copy));
+    database.FinishLoadImages();
+    EXPECT_EQ(copy.BitsPtr(), nullptr);
+    EXPECT_EQ(PixelsOf(copy), pixels);
+    EXPECT_TRUE(copy.TomoSyntesis());
+    EXPECT_EQ(copy.DataID().Marker, "Снимок");
+    EXPECT_EQ(copy.DataID().NumberIsobr, 3);
+    EXPECT_EQ(copy.DataID().DateTime, 45000.5);
+    EXPECT_EQ(copy.WindowWidth(), 321);
+    EXPECT_EQ(copy.WindowCenter(), -40);
+    EXPECT_EQ(copy.ScaleX(), 0.5);
+    EXPECT_EQ(copy.ScaleY(), 0.25);
+    EXPECT_EQ(copy.Lut(), image->Lut());
+    EXPECT_EQ(copy.RescaleIntercept(), -1024);
+    EXPECT_EQ(copy.DicomHeaderData().SOPInstanceUID, "1.2.3.3");
+    EXPECT_EQ(copy.IsobrDBID(), image->IsobrDBID());
+    EXPECT_TRUE(copy.IsSavedBD());
+    EXPECT_FALSE(copy.Modified());
+}
+
+TEST_F(LocalImages, LocalLoadTakesOnlyWhatIsTheStudysAndNewEnough)
+{
+    const IProtocolItem study = MakeStudy(5);
+    TldbProtocolImages &database = study->LocalDB();
+    const std::vector<int> refused{-1}, all{1, 2};
+    EXPECT_EQ(LoadedIDs(database), refused) << "a new folder";
+    Fill(study, 2);
+    EXPECT_EQ(LoadedIDs(database), all);
+    EXPECT_EQ(LoadedIDs(database, ID, 100.5), refused);
+    EXPECT_EQ(LoadedIDs(database, {-1, 5, 8, ptDiagnost}), refused);
+    EXPECT_EQ(LoadedIDs(database, {-1, 5, 7, ptOperacya}), refused);
+    EXPECT_EQ(LoadedIDs(database, {3, 5, 7, ptDiagnost}), refused);
+
+    // The older form has no database number, and stays as it is.
+    const QByteArray record = Read(FileOf("protocol.dat"));
+    ASSERT_EQ(record.size(), 45);
+    const QByteArray older = "HXIMGLDB20160916" + record.mid(20);
+    Write(FileOf("protocol.dat"), older);
+    EXPECT_EQ(LoadedIDs(database, {3, 5, 7, ptDiagnost}), all);
+    EXPECT_EQ(Read(FileOf("protocol.dat")).left(33), older.left(33));
+    EXPECT_EQ(Read(FileOf("protocol.dat")).size(), 41);
+    for (const QByteArray &damaged : {record.left(43), "HXIMGLDB20991231" + record.mid(16)}) {
+        Write(FileOf("protocol.dat"), damaged);
+        EXPECT_EQ(LoadedIDs(database), refused);
+    }
+}
+
+TEST_F(LocalImages, DamagedIndexBecomesAnEmptyOne)
+{
+    const IProtocolItem study = MakeStudy(5);
+    Fill(study, 3);
+    const QByteArray index = Read(FileOf("images.idx"));
+    QByteArray longText = index; // the first entry's ID claims two thousand million characters
+    longText.replace(40, 4, QByteArray::fromHex("ffffff7f"));
+    for (const QByteArray &damaged :
+         {index.left(index.size() - 1), longText, QByteArray("HXIMGLDB20990101"), QByteArray()}) {
+        Write(FileOf("images.idx"), index);
+        ASSERT_EQ(LoadedIDs(study->LocalDB()).size(), 3u);
+        Write(FileOf("images.idx"), damaged);
+        EXPECT_EQ(LoadedIDs(study->LocalDB()), std::vector{-1});
+        EXPECT_EQ(Read(FileOf("images.idx")).size(), 20);
+    }
+}
+
+TEST_F(LocalImages, ServerLoadKeepsWhatTheServerNamed)
+{
+    const IProtocolItem study = MakeStudy(5);
+    Fill(study, 4);
+    TldbProtocolImages &database = study->LocalDB();
+    database.PrepareForLoadImages(false);
+    const auto find = [&](int id) {
+        TIsobr image;
+        TRetrieveImageData data;
+        data.ImageDBID = TIsobrDBID::CreateIDIsobrVer2(id, 1);
+        return database.LoadImage(image, data) && image.IsobrDBID().ID == id;
+    };
+    EXPECT_TRUE(find(2));
+    EXPECT_TRUE(find(4));
+    EXPECT_FALSE(find(5));
+    const IIsobr fresh = MakeImage(study, *MakeSlice(9), Numbered(1, 9));
+    fresh->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(9, 1));
+    database.SaveImage(*fresh, isSavedToServer, {});
+    database.UnPrepareForLoadImages(200);
+    EXPECT_EQ(LoadedIDs(database, ID, 200), (std::vector{2, 4, 9}));
+}
+
+// The same study in two windows or programs.
+TEST_F(LocalImages, ReloadElsewhereLeavesOpenImagesAndTheIndexAlone)
+{
+    const IProtocolItem one = MakeStudy(5);
+    const std::vector<IIsobr> shown = Fill(one, 3, 100);
+    std::vector<std::vector<std::uint8_t>> pixels;
+    for (const IIsobr &image : shown) {
+        pixels.push_back(PixelsOf(*image));
+        image->ReleaseImgRef();
+        ASSERT_EQ(image->BitsPtr(), nullptr);
+    }
+    {
+        const IProtocolItem two = MakeStudy(5);
+        const std::vector<IIsobr> others = Fill(two, 2, 900);
+        for (std::size_t i = 0; i < shown.size(); ++i)
+            EXPECT_EQ(PixelsOf(*shown[i]), pixels[i]);
+        one->LocalDB().DeleteImage(*shown[2]);
+        EXPECT_EQ(LoadedIDs(one->LocalDB()), (std::vector{1, 2}));
+        TIsobr image;
+        int count = 0;
+        one->LocalDB().StartLoadImages({ID, {}}, count);
+        one->LocalDB().LoadNextImage(image);
+        one->LocalDB().FinishLoadImages();
+        EXPECT_EQ(PixelsOf(image), PixelsOf(*others[0])) << "the new data file";
+    }
+    EXPECT_EQ(LoadedIDs(one->LocalDB()), (std::vector{1, 2}));
+    EXPECT_EQ(PixelsOf(*shown[0]), pixels[0]);
+}
+
+TEST_F(LocalImages, BusyFolderIsSaid)
+{
+    const auto timeout = std::exchange(TldbProtocolImages::BusyTimeout, std::chrono::milliseconds(60));
+    const IProtocolItem study = MakeStudy(5);
+    study->LocalDB().LockDatabase();
+    TFileLock other;
+    EXPECT_FALSE(other.TryLock(FileOf("lock"), TLockKind::Exclusive));
+    try {
+        study->LocalDB().LockDatabase();
+        ADD_FAILURE();
+    } catch (const std::exception &error) {
+        EXPECT_EQ(std::string(error.what()),
+                  "Локальная БД изображений занята другой формой или приложением.\r\n"
+                  "Пожалуйста, подождите и повторите.\r\nБД уже заблокирована");
+    }
+    EXPECT_THROW(MakeStudy(5), std::runtime_error);
+    study->LocalDB().UnLockDatabase();
+    EXPECT_TRUE(other.TryLock(FileOf("lock"), TLockKind::Exclusive));
+    TldbProtocolImages::BusyTimeout = timeout;
+}
+
+TEST_F(LocalImages, ClosingTidiesUp)
+{
+    IProtocolItem study = MakeStudy(5);
+    IIsobr imported = MakeImage(study, *MakeSlice(1, 8, 4, 50));
+    const std::vector<std::uint8_t> pixels = PixelsOf(*imported);
+    study->LocalDB().SaveImageTemp(*imported);
+    imported->ReleaseImgRef();
+    EXPECT_EQ(PixelsOf(*imported), pixels);
+    imported.reset();
+    study.reset();
+    EXPECT_FALSE(QFileInfo::exists(FileOf(""))) << "nothing but images that were not saved";
+
+    study = MakeStudy(5);
+    std::vector<IIsobr> images = Fill(study, 3);
+    const qint64 size = QFileInfo(FileOf("images.dat")).size();
+    study->LocalDB().DeleteImage(*images[1]);
+    images.clear();
+    study.reset();
+    EXPECT_EQ(QFileInfo(FileOf("images.dat")).size(), size);
+    study = MakeStudy(5);
+    images = {MakeImage(study, *MakeSlice(3))};
+    images[0]->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(3, 1));
+    study->LocalDB().DeleteImage(*images[0]);
+    images.clear();
+    study.reset();
+    EXPECT_LT(QFileInfo(FileOf("images.dat")).size(), size);
+    study = MakeStudy(5);
+    EXPECT_EQ(LoadedIDs(study->LocalDB()), std::vector{1});
+}
+
+TEST_F(LocalImages, LongSeriesNeedsLittleMemory)
+{
+    constexpr int count = 1000, size = 128;
+    const IProtocolItem study = MakeStudy(5);
+    study->LocalDB().StartSaveImages(true);
+    std::vector<IIsobr> images;
+    std::vector<std::size_t> sums;
+    const auto sumOf = [](TIsobr &image) {
+        const std::vector<std::uint8_t> pixels = PixelsOf(image);
+        return std::hash<std::string_view>()({reinterpret_cast<const char *>(pixels.data()), pixels.size()});
+    };
+    const bool measured = ResetPeakMemory();
+    const std::int64_t before = PeakMemory();
+    for (int i = 0; i < count; ++i) {
+        images.push_back(MakeImage(study, *MakeSlice(i, size, size, i), Numbered(1, i)));
+        study->LocalDB().SaveImage(*images.back(), isSavedToServer, {});
+        sums.push_back(sumOf(*images.back()));
+        images.back()->ReleaseImgRef();
+    }
+    study->LocalDB().FinishSaveImages(1);
+    for (std::size_t i = 0; i < images.size(); ++i)
+        ASSERT_EQ(sumOf(*images[i]), sums[i]);
+    EXPECT_NE(sums.front(), sums.back());
+    if (measured) {
+        EXPECT_LT(PeakMemory() - before, std::int64_t{count} * size * size * 2 / 4);
+    }
+}
