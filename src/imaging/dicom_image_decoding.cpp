@@ -140,6 +140,8 @@ TByteBuffer TDicomImage::DecodeColour(TByteBuffer &stored, int syntax) const
     if (FSamplesPerPixel != (IsPalette() ? 1 : 3))
         throw std::runtime_error("Images of " + std::to_string(FSamplesPerPixel)
                                  + " samples per pixel are not supported");
+    if (FBits > (IsPalette() ? 16 : 32))
+        throw std::runtime_error("Colour samples of " + std::to_string(FBits) + " bits are not supported");
     TDecodedSamples samples =
         DecodeStoredFrame(stored.Span(), syntax, {layout, FUseBits, FPhotometricInterpretation});
     const TByteSpan view =

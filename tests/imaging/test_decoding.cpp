@@ -236,6 +236,7 @@ TEST(Decoding, CutNativeFramesEndInBlackButEmptyOnesRaise)
     EXPECT_ANY_THROW(TTestImage(0, 2, 16, {{1, 2}}).Samples());
     EXPECT_ANY_THROW(TTestImage(60000, 60000, 16, {{1, 2}}).Samples());
     EXPECT_ANY_THROW(TTestImage(2, 2, 24, {TBytes(12)}).Samples());
+    EXPECT_ANY_THROW(TTestImage(1, 1, 64, {TBytes(24)}).Set(0x0002, 3).Samples());
     EXPECT_ANY_THROW(TTestImage(2, 2, 8, {{1, 2, 3, 4}}, 0x2010).Samples()) << "unknown syntax";
     EXPECT_ANY_THROW(TTestImage(16, 1, 1, {{1, 2}}).Samples()) << "eight samples in a byte";
 }
