@@ -1,21 +1,9 @@
 #include "dicom/element_list.h"
 #include "imaging/frame.h"
 
+#include "support/errors.h"
+
 #include <gtest/gtest.h>
-
-namespace {
-
-std::string ErrorOf(const std::function<void()> &action)
-{
-    try {
-        action();
-    } catch (const std::exception &error) {
-        return error.what();
-    }
-    return {};
-}
-
-} // namespace
 
 TEST(Elements, AreFoundInWhateverOrderTheyCame)
 {

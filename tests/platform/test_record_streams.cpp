@@ -2,9 +2,9 @@
 #include "platform/data_stream.h"
 #include "platform/string_fields.h"
 
-#include <gtest/gtest.h>
+#include "support/errors.h"
 
-#include <functional>
+#include <gtest/gtest.h>
 
 namespace {
 
@@ -13,16 +13,6 @@ std::string Written(const std::function<void(TByteStream &)> &write)
     TStringStreamKIV stream;
     write(stream);
     return stream.DataString();
-}
-
-std::string ErrorOf(const std::function<void()> &action)
-{
-    try {
-        action();
-    } catch (const std::exception &e) {
-        return e.what();
-    }
-    return {};
 }
 
 } // namespace
