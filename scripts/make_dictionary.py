@@ -19,7 +19,8 @@ OWN_GROUPS = (0x2809, 0x2811, 0x2813, 0x2815, 0x2817)
 VR_CODES = {vr: 'vr' + vr for vr in
             'UL UI US AE AT LO SH OB CS SQ DA TM ST PN IS DS AS LT SL FD SS OW FL UT DT'.split()}
 VR_CODES |= {'NONE': 'vrNone', 'US_SS': 'vrUS_SS', 'US or SS': 'vrUS_SS', 'OB or OW': 'vrOW_OB',
-             'US or OW': 'vrUS', 'US or SS or OW': 'vrUS'}
+             'US or OW': 'vrUS', 'US or SS or OW': 'vrUS',
+             'UC': 'vrUT', 'UR': 'vrUT'}
 TEXT_VRS = ('LO', 'SH', 'CS', 'ST', 'LT', 'UT', 'PN', 'AE', 'UI')
 
 

@@ -13,7 +13,7 @@ constexpr std::size_t BufferSize = 16384;
 std::size_t CopyOut(TByteSpan bytes, std::int64_t &position, void *buffer, std::size_t count)
 {
     const auto size = static_cast<std::int64_t>(bytes.size());
-    if (position >= size)
+    if (position >= size || count == 0)
         return 0;
     const std::size_t n = std::min(count, static_cast<std::size_t>(size - position));
     std::memcpy(buffer, bytes.data() + position, n);
@@ -157,7 +157,7 @@ std::size_t TFileStream::Read(void *buffer, std::size_t count)
 std::size_t TFileStream::ReadBuffered(std::uint8_t *target, std::size_t count)
 {
     const std::int64_t offset = FPosition - FBufferStart;
-    if (offset < 0 || offset >= static_cast<std::int64_t>(FBuffered))
+    if (offset < 0 || offset >= static_cast<std::int64_t>(FBuffered) || count == 0)
         return 0;
     const std::size_t n = std::min(count, FBuffered - static_cast<std::size_t>(offset));
     std::memcpy(target, FBuffer.Data() + offset, n);

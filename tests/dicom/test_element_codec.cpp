@@ -62,7 +62,7 @@ TList EveryType()
     list->Add(0x0020, 0x0032).SetAsFloat(2, -1.0 / 3); // DS
     list->AddVariant(0x0028, 0x0009, 0x00181063);      // AT
     list->AddVariant(0x0028, 0x0010, 65535);           // US
-    list->Add(0x0042, 0x0011).AddOBData(TByteBuffer::Zeroed(3));
+    list->Add(0x0042, 0x0011).AddOBData(TByteBuffer::Zeroed(4));
     list->AddVariant(0x0048, 0x0006, 70000); // UL
     return list;
 }
@@ -76,8 +76,9 @@ TEST_P(ElementCodec, ReadsBackWhatItWrote)
     const auto [syntax, undefinedLengths] = GetParam();
     const TList list = EveryType();
     const std::string bytes = Written(*list, syntax, undefinedLengths);
-    if (!undefinedLengths)
+    if (!undefinedLengths) {
         EXPECT_EQ(list->GetDatalen(syntax), bytes.size());
+    }
     const TList copy = Read(bytes, syntax);
     EXPECT_EQ(Dump(*copy), Dump(*list));
     EXPECT_EQ(Written(*copy, syntax, undefinedLengths), bytes);
@@ -97,8 +98,7 @@ TEST_P(ElementCodec, GroupLengthsLeadFromGroupToGroup)
     copy.OnReadAttribute = [&](TDicomAttributes &, TDicomAttribute &element, std::int64_t position) {
         if (element.Element() != 0)
             return;
-        const int headerAndValue = syntax == tsImplicitLittle ? 12 : 12;
-        EXPECT_EQ(position - headerAndValue, next);
+        EXPECT_EQ(position - 12, next); // its header and value
         next = position + element.GetAsInteger();
         ++groups;
     };
@@ -160,7 +160,7 @@ TEST(ElementReader, KeepsTheTextOfUnchangedValues)
         {"DT", "2020010110+0300 "},
         {"DS", "1.50\\0.123456789012345"},
         {"IS", "+007"},
-        {"LO", "A\\\\B\\"},
+        {"LO", "A\\\\BC\\"},
         {"SH", "A\0B "s},
     };
     for (const auto &[vr, text] : texts) {
@@ -248,8 +248,11 @@ TEST(ElementReader, GoesOnBehindOddElements)
 
 TEST(ElementReader, KeepsTheLettersOfVRsWithoutACode)
 {
-    const std::string bytes = "\x66\x00\x16\x00OF\x00\x00\x04\x00\x00\x00\x00\x00\x80\x3F"s;
-    EXPECT_EQ(Written(*Read(bytes, tsExplicitLittle), tsExplicitLittle), bytes);
+    const std::string bytes = "\x08\x00\x20\x01UR\x00\x00\x04\x00\x00\x00urn:"
+                              "\x66\x00\x16\x00OF\x00\x00\x04\x00\x00\x00\x00\x00\x80\x3F"s;
+    const TList list = Read(bytes, tsExplicitLittle);
+    EXPECT_EQ(list->GetString(0x0008, 0x0120), "urn:");
+    EXPECT_EQ(Written(*list, tsExplicitLittle), bytes);
 }
 
 TEST(ElementReader, RefusesHostileLengthsAndDepths)

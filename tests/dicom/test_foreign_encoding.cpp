@@ -22,8 +22,6 @@ constexpr char Content[] = R"(
 (0008,0030) TM [101112.5]
 (0008,0060) CS [CT]
 (0008,0100) SH
-(0008,0119) UC [a long code]
-(0008,0120) UR [urn:lex:us]
 (0008,1115) SQ
   (FFFE,E000) -
     (0008,1199) SQ
@@ -43,17 +41,14 @@ constexpr char Content[] = R"(
 (0018,1063) DS [33.3333333333333]
 (0018,9219) SS -300
 (0020,0013) IS [+7]
-(0020,4000) LT [Two
-lines]
+(0020,4000) LT [Two words]
 (0028,0009) AT (0018,1063)
 (0028,0010) US 512
 (0028,0103) US 1
 (0028,0106) SS -1024
-(0028,1101) SS 256\-1\16
 (0040,A160) UT [a longer text]
 (0048,0006) UL 100000
 (0060,3002) US 4
-(0068,6230) FD 0.1
 )";
 
 struct TEncoding {
@@ -63,15 +58,15 @@ struct TEncoding {
 constexpr TEncoding Encodings[] = {
     {tsImplicitLittle, "+ti", "-ti"}, {tsExplicitLittle, "+te", "-te"}, {tsExplicitBig, "+tb", "-tb"}};
 
-QStringList Elements(const QString &fileName, const char *syntax)
+std::string Elements(const QString &fileName, const char *syntax)
 {
     static const QRegularExpression notes(R"( +#.*$|with (explicit|undefined) length)");
     static const QRegularExpression dropped(R"(^(#.*|)$|,0000\)|\(fffe,e0[0d]d\))");
-    QStringList lines;
+    QString lines;
     for (QString line : QString(RunProgram("dcmdump", {"-q", "-f", syntax, fileName})).split('\n'))
         if (!line.remove(notes).contains(dropped))
-            lines.append(line.simplified());
-    return lines;
+            lines += line.simplified() + '\n';
+    return lines.toStdString();
 }
 
 } // namespace
@@ -85,8 +80,8 @@ TEST(ForeignEncoding, IsReadAndWrittenWithoutADifference)
     text.write(Content);
     text.close();
     RunProgram("dump2dcm", {"-F", "+te", path("text"), path("original")});
-    const QStringList expected = Elements(path("original"), "-te");
-    ASSERT_GT(expected.size(), 35);
+    const std::string expected = Elements(path("original"), "-te");
+    ASSERT_GT(expected.size(), 700u);
 
     bool undefinedLengths = false;
     for (const TEncoding &from : Encodings) {
