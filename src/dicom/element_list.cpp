@@ -5,16 +5,6 @@
 #include <algorithm>
 #include <stdexcept>
 
-TDicomAttributes::TDicomAttributes() = default;
-TDicomAttributes::~TDicomAttributes() = default;
-
-void TDicomAttributes::Clear()
-{
-    FImageData.reset();
-    FList.clear();
-    FChanged = false;
-}
-
 TDicomAttribute &TDicomAttributes::Add(std::unique_ptr<TDicomAttribute> value)
 {
     // Files come sorted: only what arrives out of order makes the next lookup sort.
@@ -180,21 +170,4 @@ void TDicomAttributes::DoAfterLoad(const TDicomAttributes &source)
     for (const std::uint16_t element : {0x001B, 0x001D, 0x001E, 0x001F})
         AddVariant(0x2809, element, source.getInteger(0x2809, element));
     DoAfterLoad();
-}
-
-void TDicomAttributes::RemoveImageData()
-{
-    FImageData.reset();
-}
-
-void TDicomAttributes::RemoveImage()
-{
-    RemoveImageData();
-    Remove(0x7FE0, 0x0010);
-}
-
-void TDicomAttributes::SetBufferLength(TDicomImageBufferLength value)
-{
-    RemoveImageData();
-    FBufferLength = value;
 }

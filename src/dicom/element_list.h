@@ -102,7 +102,7 @@ private:
 
     mutable std::vector<std::unique_ptr<TDicomAttribute>> FList;
     mutable bool FChanged = false;
-    std::shared_ptr<TDicomImage> FImageData;
+    std::unique_ptr<TDicomImage> FImageData;
     bool FMultiSelected[4] = {};
     TDicomImageBufferLength FBufferLength = dibl16Bit;
 };
