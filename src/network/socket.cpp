@@ -131,9 +131,11 @@ bool TQWSock::Adopt(int handle)
 bool TQWSock::ConnectWithinLimit()
 {
     if (::connect(FHandle, reinterpret_cast<const sockaddr *>(&FAddress), sizeof FAddress) == 0)
-        return true;
+        return !FInterrupted || Fail(EINTR);
     if (errno != EINPROGRESS)
         return Fail(errno);
+    if (FInterrupted) // before the attempt began: nothing would end it
+        return Fail(EINTR);
     if (!Wait(POLLOUT, ConnectTimeout))
         return Fail(ETIMEDOUT);
     int error = 0;
@@ -169,7 +171,7 @@ bool TQWSock::Listen(const TNewListen &parameters)
         Close(SHUT_RDWR);
         return false;
     }
-    return true;
+    return !FInterrupted || Fail(EINTR);
 }
 
 bool TQWSock::Accept(std::unique_ptr<TQWSock> &newSock, int timeout)
@@ -340,6 +342,14 @@ std::int64_t TQWSock::SendDatagram(TByteSpan bytes)
     return sent;
 }
 
+// Many peers send an answer in two pieces and hold the second back until the first is
+// acknowledged, which the system puts off for 40 ms.
+void TQWSock::AcknowledgeNow()
+{
+    if (!FUDPMode)
+        SetOption(FHandle, IPPROTO_TCP, TCP_QUICKACK, 1);
+}
+
 int TQWSock::Read(void *buffer, int count, int timeout)
 {
     FLastReadTimeout = false;
@@ -354,6 +364,8 @@ int TQWSock::Read(void *buffer, int count, int timeout)
                              FUDPMode ? &length : nullptr))
            < 0) {
         const int error = errno;
+        if (error == EAGAIN && timeout != 0)
+            AcknowledgeNow();
         if (error == EINTR || (error == EAGAIN && Wait(POLLIN, timeout)))
             continue;
         FLastReadTimeout = true;

@@ -151,6 +151,7 @@ private:
     bool ConnectWithinLimit();
     bool Wait(short events, int timeout) const;
     bool Fail(int systemError);
+    void AcknowledgeNow();
     bool IsHarmless() const;
     std::int64_t Send(std::span<const TByteSpan> parts);
     std::int64_t SendDatagram(TByteSpan bytes);
@@ -161,7 +162,7 @@ private:
 
     std::atomic<int> FHandle = -1;
     std::mutex FHandleLock; // the number may mean another connection once it is closed
-    bool FInterrupted = false;
+    std::atomic<bool> FInterrupted = false;
     sockaddr_in FAddress{};
     std::string FPeerIPAddress;
     int FPeerPort = 0;

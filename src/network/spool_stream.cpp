@@ -15,11 +15,20 @@ constexpr std::int64_t MaxOfAllInMemory = 256 << 20;
 std::atomic<std::int64_t> AllInMemory = 0;
 std::atomic<int> FileCount = 0;
 
+// Memory for the thread's next message: fresh pages cost more than filling them.
+thread_local std::vector<std::uint8_t> Spare;
+
 } // namespace
+
+TPDUStream::TPDUStream() : FMemory(std::exchange(Spare, {})) {}
 
 TPDUStream::~TPDUStream()
 {
     Count(0);
+    auto memory = FMemory.TakeBytes();
+    memory.clear();
+    if (memory.capacity() > Spare.capacity())
+        Spare = std::move(memory);
     FFile.reset();
     if (!FFileName.isEmpty())
         QFile::remove(FFileName);

@@ -8,7 +8,7 @@
 // number of associations and the sizes that peers send don't decide on our memory.
 class TPDUStream : public TByteStream {
 public:
-    TPDUStream() = default;
+    TPDUStream();
     ~TPDUStream() override;
     TPDUStream(const TPDUStream &) = delete;
     TPDUStream &operator=(const TPDUStream &) = delete;

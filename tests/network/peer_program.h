@@ -5,11 +5,9 @@
 #include <QProcess>
 #include <QStringList>
 
-#include <gtest/gtest.h>
-
 #include <functional>
 #include <memory>
-#include <thread>
+#include <stdexcept>
 
 // A DICOM server of another maker that runs while the object lives, on a port that
 // the system has chosen.
@@ -17,11 +15,13 @@ class TPeerProgram {
 public:
     using TArguments = std::function<QStringList(int port)>;
 
-    TPeerProgram(const QString &program, const TArguments &arguments)
+    // Without noDelay it holds the ends of its answers back, as these programs do by themselves.
+    TPeerProgram(const QString &program, const TArguments &arguments, bool noDelay = true) : FNoDelay(noDelay)
     {
         for (int attempt = 0; attempt < 5 && !Start(program, arguments); ++attempt)
             ;
-        EXPECT_NE(FPort, 0) << program.toStdString() << ": " << Output().toStdString();
+        if (FPort == 0)
+            throw std::runtime_error((program + ": " + FProcess->readAll()).toStdString());
     }
     ~TPeerProgram()
     {
@@ -30,13 +30,12 @@ public:
     }
 
     int Port() const { return FPort; }
-    QByteArray Output() const { return FProcess->readAll(); }
 
 private:
     static int FreePort()
     {
         TQWSock socket;
-        EXPECT_TRUE(socket.Listen({}));
+        socket.Listen({});
         return socket.LocalPort();
     }
 
@@ -46,7 +45,8 @@ private:
         const int port = FreePort();
         FProcess = std::make_unique<QProcess>();
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("TCP_NODELAY", "1");
+        if (FNoDelay)
+            environment.insert("TCP_NODELAY", "1");
         FProcess->setProcessEnvironment(environment);
         FProcess->setProcessChannelMode(QProcess::MergedChannels);
         FProcess->start(program, arguments(port));
@@ -61,5 +61,6 @@ private:
     }
 
     std::unique_ptr<QProcess> FProcess;
+    const bool FNoDelay;
     int FPort = 0;
 };

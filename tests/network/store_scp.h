@@ -8,6 +8,8 @@
 #include <QDir>
 #include <QTemporaryDir>
 
+#include <gtest/gtest.h>
+
 // Ten pictures make a study.
 inline std::unique_ptr<TDicomDataset> Picture(int number,
                                               const TPictureKind &kind = {"grey", "MONOCHROME2", 1, 16, 12})

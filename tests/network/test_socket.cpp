@@ -6,6 +6,7 @@
 
 #include <sys/resource.h>
 
+#include <array>
 #include <thread>
 #include <vector>
 
@@ -104,6 +105,23 @@ TEST(Socket, InterruptEndsWaitingForGood)
     TQWSock other;
     ASSERT_TRUE(other.Listen({}));
     EXPECT_FALSE(pair.Near.Connect({.Port = other.LocalPort(), .ipAddress = "127.0.0.1"}));
+}
+
+TEST(Socket, InterruptEndsConnecting)
+{
+    TQWSock full;
+    ASSERT_TRUE(full.Listen({.WinsockQueue = 0}));
+    std::array<TQWSock, 4> clients; // the queue has room for the first
+    std::thread connecting([&] {
+        for (TQWSock &client : clients)
+            client.Connect({.Port = full.LocalPort(), .ipAddress = "127.0.0.1"});
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    for (TQWSock &client : clients)
+        client.Interrupt();
+    connecting.join();
+    EXPECT_EQ(clients.back().LastCommandStatus(), wsInterrupted);
+    EXPECT_FALSE(clients.back().ValidSocket());
 }
 
 TEST(Socket, ReadsTimeOutAndSeeThePeerClose)
