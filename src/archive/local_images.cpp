@@ -163,7 +163,7 @@ void TldbProtocolImages::WriteProtocolRecord(TDateTime updated, TDateTime lastUs
     TldbProtocolRecord{FProtocolID, updated, lastUse}.SaveToFile(FProtocolDataFile);
 }
 
-void TldbProtocolImages::BeginFilling(bool fullLoad)
+void TldbProtocolImages::StartSaveImages(bool fullLoad)
 {
     LockDatabase();
     const std::scoped_lock lock(FCriticalSection);
@@ -178,23 +178,13 @@ void TldbProtocolImages::BeginFilling(bool fullLoad)
     }
 }
 
-void TldbProtocolImages::FinishFilling(TDateTime dateUpdates)
+void TldbProtocolImages::FinishSaveImages(TDateTime dateUpdates)
 {
     const TLockEnd end(*this);
     const std::scoped_lock lock(FCriticalSection);
     FServerImages = false;
     WriteProtocolRecord(dateUpdates, NowDateTime());
     FImages.SaveToIndexFile();
-}
-
-void TldbProtocolImages::StartSaveImages(bool fullLoad)
-{
-    BeginFilling(fullLoad);
-}
-
-void TldbProtocolImages::FinishSaveImages(TDateTime dateUpdates)
-{
-    FinishFilling(dateUpdates);
 }
 
 void TldbProtocolImages::SaveImage(TIsobr &image, TldbImageState state, const std::string &properties)
@@ -272,7 +262,7 @@ void TldbProtocolImages::LoadImageFromEntry(TIsobr &image, const TldbImageData &
 
 void TldbProtocolImages::PrepareForLoadImages(bool fullLoad)
 {
-    BeginFilling(fullLoad);
+    StartSaveImages(fullLoad);
     const std::scoped_lock lock(FCriticalSection);
     FServerImages = !fullLoad;
     for (TldbImageData &entry : FImages.Items())
@@ -292,7 +282,7 @@ bool TldbProtocolImages::LoadImage(TIsobr &image, const TRetrieveImageData &data
 
 void TldbProtocolImages::UnPrepareForLoadImages(TDateTime dateUpdates)
 {
-    FinishFilling(dateUpdates);
+    FinishSaveImages(dateUpdates);
 }
 
 // The file has no name from the start, so that nothing is left of it after a crash.

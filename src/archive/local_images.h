@@ -66,10 +66,7 @@ public:
 
 private:
     void TryLockDatabase();
-    void Open();
     void EmptyDatabase();
-    void BeginFilling(bool fullLoad);
-    void FinishFilling(TDateTime dateUpdates);
     void AddImage(TIsobr &image, const std::shared_ptr<TImagesFile> &file, TldbImageState state,
                   const std::string &properties);
     void LoadImageFromEntry(TIsobr &image, const TldbImageData &entry);

@@ -2,6 +2,7 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "platform/data_stream.h"
 #include "platform/record_fields.h"
+#include "platform/rounding.h"
 #include "platform/string_fields.h"
 
 #include <algorithm>
@@ -108,7 +109,7 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     if (PaletteOf(data) != PaletteOf(FIsobrData))
         SetPaletteIsobr(PaletteOf(data));
     FIsobrData = data;
-    FIsobrData.WCenter += data.RescaleIntercept;
+    FIsobrData.WCenter = TruncTo(static_cast<double>(data.WCenter) + data.RescaleIntercept);
     ReadImageChanges(stream, version);
 }
 

@@ -153,8 +153,7 @@ int TIsobrList::AddNewIsobr(const IIsobr &item, bool mgImagesProcess, int number
 
 void TIsobrList::AddIsobrList(const TIsobrItemList &list)
 {
-    list.Lock();
-    const std::shared_ptr<const TIsobrItemList> unlock(&list, [](const auto *locked) { locked->UnLock(); });
+    const auto lock = list.Locked();
     for (int i = 0; i < list.Count(); ++i)
         AddNewIsobr(list.Items(i), false, 0);
 }

@@ -19,6 +19,7 @@ public:
     virtual void Clear();
     void Lock() const { FMutex.lock(); }
     void UnLock() const { FMutex.unlock(); }
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> Locked() const { return std::unique_lock(FMutex); }
 
 protected:
     std::vector<IIsobr> FList;
