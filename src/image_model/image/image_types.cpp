@@ -21,7 +21,8 @@ T ReadField(TByteStream &stream)
 
 QString ReadText(TByteStream &stream)
 {
-    const auto units = std::min<std::int64_t>(ReadField<std::int32_t>(stream), stream.BytesLeft() / 2);
+    const std::int64_t length = ReadField<std::int32_t>(stream),
+                       units = std::min(length, stream.BytesLeft() / 2);
     if (units <= 0)
         return {};
     QString text(units, QChar());
@@ -183,9 +184,8 @@ void TLoadImageProtocolData::LoadFromStream(TByteStream &stream)
     NumberKartImg = ReadField<std::int32_t>(stream);
     NumberIsslImg = ReadField<std::int32_t>(stream);
     ImageDBFilesList.clear();
-    // Every name takes at least its length field.
-    const auto files = std::min<std::int64_t>(ReadField<std::int32_t>(stream), stream.BytesLeft() / 4);
-    for (std::int64_t i = 0; i < files; ++i)
+    const int files = ReadField<std::int32_t>(stream);
+    for (int i = 0; i < files && stream.BytesLeft() > 0; ++i)
         ImageDBFilesList.push_back(ReadText(stream));
     DateTimeImgUpdate = ReadField<double>(stream);
     StudyUID = ReadText(stream);

@@ -108,8 +108,8 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     const int bitCount = BufferBitCount(frames);
     CreateDicomBuffer(frames.Width(), frames.Height(), bitCount);
     FDicomHeaderData.PixelRepresentation = frames.PixelRepresentation();
-    if (const double frameTime = source.GetFloat(0x0018, 0x1063); frameTime > 0)
-        FKinoFrameRate = 1000 / frameTime;
+    const double frameTime = source.GetFloat(0x0018, 0x1063); // milliseconds
+    FKinoFrameRate = frameTime > 0 ? 1000 / frameTime : 25;
     ReadDicomFrames(frames, onlyFirstFrame);
     if (HasPalette()) {
         FIsobrData.TipPalette = frames.PhotometricInterpretation() == "MONOCHROME1" ? tpInvers : tpGray;

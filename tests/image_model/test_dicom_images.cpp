@@ -1,0 +1,261 @@
+#include "image_model/image/isobr.h"
+#include "made_dicom.h"
+#include "platform/code_page.h"
+#include "support/memory.h"
+
+#include <QFile>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using TBytes = std::vector<std::uint8_t>;
+using TWords = std::vector<std::int16_t>;
+
+std::vector<int> PixelsOf(TIsobr &image)
+{
+    std::vector<int> pixels;
+    for (int y = 0; y < image.Height(); ++y)
+        for (int x = 0; x < image.Width(); ++x)
+            pixels.push_back(image.GetPixels(x, y));
+    return pixels;
+}
+
+TEST(DicomImages, ColourFromEveryLayout)
+{
+    const std::vector<int> expected{0x010203, 0x040506}; // red lowest
+    const auto interleaved = TMadeDicom{2, 1, 8, 3, "RGB"}(TBytes{1, 2, 3, 4, 5, 6});
+    const auto planes = TMadeDicom{2, 1, 8, 3, "RGB"}(TBytes{1, 4, 2, 5, 3, 6});
+    planes->Attributes().AddVariant(0x0028, 0x0006, 1);
+    for (TDicomDataset *dicom : {interleaved.get(), planes.get()}) {
+        TIsobr image;
+        image.LoadDicomImage(*dicom);
+        EXPECT_EQ(image.BitCount(), 24);
+        EXPECT_EQ(PixelsOf(image), expected);
+        EXPECT_EQ(image.WindowWidth(), 255);
+        EXPECT_EQ(image.DicomDataset()->Attributes().GetItem(0x7FE0, 0x0010), nullptr);
+    }
+}
+
+TEST(DicomImages, PaletteBecomesColourInTheDataSetToo)
+{
+    const auto dicom = TMadeDicom{2, 1, 8, 1, "PALETTE COLOR"}(TBytes{1, 0});
+    for (std::uint16_t channel = 0; channel < 3; ++channel) {
+        TDicomAttribute &descriptor = dicom->Attributes().Add(0x0028, 0x1101 + channel);
+        for (const int value : {2, 0, 16})
+            descriptor.SetAsInteger(descriptor.GetCount(), value);
+        const std::uint8_t words[] = {0, 0, 0, static_cast<std::uint8_t>(50 * (channel + 1))};
+        dicom->Attributes().Add(0x0028, 0x1201 + channel).AddOBData(TByteBuffer::CopyOf(words));
+    }
+    TIsobr image;
+    image.LoadDicomImage(*dicom);
+    EXPECT_EQ(PixelsOf(image), (std::vector<int>{50 << 16 | 100 << 8 | 150, 0}));
+    const TDicomAttributes &kept = image.DicomDataset()->Attributes();
+    EXPECT_EQ(kept.GetString(0x0028, 0x0004), "RGB");
+    EXPECT_EQ(kept.getInteger(0x0028, 0x0002), 3);
+    EXPECT_EQ(kept.GetItem(0x0028, 0x1201), nullptr);
+    EXPECT_EQ(image.DicomHeaderData().PhotometricInterpretation, piRGB);
+    EXPECT_NE(dicom->Attributes().GetItem(0x0028, 0x1201), nullptr);
+}
+
+TEST(DicomImages, WindowComesFromTheFileOrFromThePixels)
+{
+    const auto dicom = TMadeDicom{2, 1, 16}(TWords{0, 2000});
+    TDicomAttributes &attributes = dicom->Attributes();
+    attributes.Add(0x0028, 0x1052).SetAsFloat(0, -1024);
+    attributes.Add(0x0028, 0x1053).SetAsFloat(0, 2);
+    TIsobr image;
+    image.LoadDicomImage(*dicom);
+    EXPECT_EQ(image.PlotnMin(), 0);
+    EXPECT_EQ(image.PlotnMax(), 2000);
+    EXPECT_EQ(image.WindowWidth(), 4000);
+    EXPECT_EQ(image.WindowCenter(), 976); // the middle in modality values
+    EXPECT_EQ(image.DicomHeaderData().SourceWindowLevel, 976);
+
+    attributes.Add(0x0028, 0x1050).SetAsFloat(0, 40);
+    attributes.Add(0x0028, 0x1051).SetAsFloat(0, 400);
+    image.LoadDicomImage(*dicom);
+    EXPECT_EQ(image.WindowCenter(), 40);
+    EXPECT_EQ(image.WindowWidth(), 400);
+}
+
+TEST(DicomImages, VoiLookUpTable)
+{
+    const auto dicom = TMadeDicom{2, 1, 16}(TWords{0, 1});
+    TDicomAttributes &item = dicom->Attributes().Add(0x0028, 0x3010).AddItem();
+    TDicomAttribute &descriptor = item.Add(0x0028, 0x3002);
+    for (const int value : {4096, 65536 - 1024, 16}) // -1024, as unsigned elements have it
+        descriptor.SetAsInteger(descriptor.GetCount(), value);
+    TDicomAttribute &data = item.Add(0x0028, 0x3006);
+    for (int value = 0; value < 4096; ++value)
+        data.SetAsInteger(value, value * 16);
+    TIsobr image;
+    image.LoadDicomImage(*dicom);
+    EXPECT_EQ(image.Lut().size(), 4096u);
+    EXPECT_EQ(image.Lut()[2048], 127);
+    EXPECT_EQ(image.WindowWidth(), 4096);
+    EXPECT_EQ(image.WindowCenter(), 1024);
+
+    int width = 0, center = 0;
+    image.SetGammaCorrData(1, width, center);
+    EXPECT_TRUE(image.Lut().empty());
+    image.SetGammaCorrData(2, width, center);
+    EXPECT_EQ(image.Lut().size(), 4096u);
+}
+
+TEST(DicomImages, FilmKeepsItsFramesInAFile)
+{
+    const auto dicom = TMadeDicom{1, 1, 8, 1, "MONOCHROME1"}(TBytes{1}, TBytes{2}, TBytes{3});
+    dicom->Attributes().AddVariant(0x0028, 0x0008, 10); // more than there are
+    QString fileName;
+    {
+        TIsobr film;
+        film.LoadDicomImage(*dicom);
+        fileName = film.KinoFileName();
+        EXPECT_TRUE(film.IsKino());
+        EXPECT_EQ(film.KinoFrameCount(), 3);
+        EXPECT_EQ(film.KinoFrameRate(), 25);
+        EXPECT_EQ(film.TipPalette(), tpInvers);
+        EXPECT_EQ(film.GetPixels(0, 0), 1);
+        film.MoveImageFrameFromKino(2);
+        EXPECT_EQ(film.GetPixels(0, 0), 3);
+        EXPECT_EQ(film.KinoCurrentFrame(), 2);
+        EXPECT_TRUE(QFile::exists(fileName));
+    }
+    EXPECT_FALSE(QFile::exists(fileName));
+
+    dicom->Attributes().Add(0x0018, 0x1063).SetAsFloat(0, 33.3);
+    TIsobr film, still;
+    film.LoadDicomImage(*dicom);
+    EXPECT_NEAR(film.KinoFrameRate(), 30.03, 0.01);
+    still.LoadDicomImage(*dicom, true);
+    EXPECT_FALSE(still.IsKino());
+    EXPECT_EQ(still.GetPixels(0, 0), 1);
+}
+
+TEST(DicomImages, LongFilmsDoNotFillTheMemory)
+{
+    if (!ResetPeakMemory())
+        GTEST_SKIP() << "the system does not measure memory";
+    constexpr int size = 512, frames = 200;
+    TMemoryStream file;
+    {
+        const auto dicom = TMadeDicom{size, size, 8}.OfFrames(std::vector(frames, TBytes(size * size, 7)));
+        dicom->SaveToStream(file);
+    }
+    ResetPeakMemory();
+    const std::int64_t before = PeakMemory();
+    TIsobr film;
+    film.LoadFromStreamDicom(file);
+    EXPECT_EQ(film.KinoFrameCount(), frames);
+    EXPECT_LT(PeakMemory() - before, std::int64_t{frames / 3} * size * size);
+}
+
+TEST(DicomImages, KindsWithoutAPicture)
+{
+    struct {
+        const char *Modality, *SOPClass;
+        bool HasPixels;
+        TDicomImageDataType Expected;
+    } const cases[] = {
+        {"SEG", "", true, ditSegmentationData},
+        {"OT", "1.2.840.10008.5.1.4.1.1.104.1", true, ditPDFData},
+        {"SR", "", true, ditStructuredReportWithImage},
+        {"SR", "", false, ditOther},
+        {"CT", "", false, ditOther},
+    };
+    for (const auto &one : cases) {
+        const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});
+        dicom->Attributes().AddVariant(0x0008, 0x0060, one.Modality);
+        dicom->Attributes().AddVariant(0x0008, 0x0016, one.SOPClass);
+        if (!one.HasPixels)
+            dicom->Attributes().RemoveImage();
+        TIsobr image;
+        image.LoadDicomImage(*dicom);
+        EXPECT_EQ(image.DicomImageDataType(), one.Expected) << one.Modality;
+        EXPECT_EQ(image.Empty(), one.Expected != ditStructuredReportWithImage);
+        EXPECT_EQ(image.DicomHeaderData().Modality, one.Modality);
+    }
+}
+
+TEST(DicomImages, ImpossibleSizesAreRefused)
+{
+    const auto dicom = TMadeDicom{65535, 65535, 16}(TWords{1});
+    TIsobr image;
+    image.CreateIsobrBuffer(1, 1, 8);
+    try {
+        image.LoadDicomImage(*dicom);
+        FAIL();
+    } catch (const std::exception &error) {
+        EXPECT_STREQ(error.what(),
+                     "Недостаточно памяти для открытия изображения (требуется 8589803520 байт).");
+    }
+    EXPECT_TRUE(image.Empty());
+}
+
+TEST(DicomImages, TextsInTheirCharacterSet)
+{
+    struct {
+        const char *CharSet, *Name, *Description;
+    } const cases[] = {
+        {"ISO_IR 192", "Иванова^Анна", "Грудная клетка"},
+        {"ISO_IR 144", "\xb8\xd2\xd0\xdd\xde\xd2\xd0^\xb0\xdd\xdd\xd0",
+         "\xb3\xe0\xe3\xd4\xdd\xd0\xef \xda\xdb\xd5\xe2\xda\xd0"},
+        {"", "\xc8\xe2\xe0\xed\xee\xe2\xe0^\xc0\xed\xed\xe0",
+         "\xc3\xf0\xf3\xe4\xed\xe0\xff \xea\xeb\xe5\xf2\xea\xe0"},
+    };
+    for (const auto &one : cases) {
+        const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});
+        TDicomAttributes &attributes = dicom->Attributes();
+        attributes.AddVariant(0x0008, 0x0005, one.CharSet);
+        attributes.AddVariant(0x0010, 0x0010, one.Name);
+        attributes.AddVariant(0x0010, 0x0040, "F");
+        attributes.AddVariant(0x0008, 0x103E, one.Description);
+        TIsobr image;
+        image.LoadDicomImage(*dicom);
+        EXPECT_EQ(image.DicomHeaderData().PacientName, "Иванова Анна") << one.CharSet;
+        EXPECT_EQ(image.DicomHeaderData().SeriesDescript, "Грудная клетка") << one.CharSet;
+
+        TImagesProtocolData2 study;
+        ASSERT_TRUE(image.FillProtocolDataFromDicom(study));
+        EXPECT_EQ(study.PatientName, "Иванова Анна");
+        EXPECT_EQ(study.PatientSex, u'ж');
+
+        QStringList lines;
+        image.ListAttributes(lines);
+        EXPECT_EQ(lines.filter("Иванова Анна").size(), 1) << one.CharSet;
+        EXPECT_EQ(lines.filter("Грудная клетка").size(), 1) << one.CharSet;
+    }
+}
+
+TEST(DicomImages, NumbersGoBackIntoTheHeader)
+{
+    const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});
+    dicom->Attributes().AddVariant(0x0020, 0x000E, "1.2");
+    dicom->Attributes().AddVariant(0x0020, 0x0011, 1);
+    TIsobr image;
+    image.LoadDicomImage(*dicom);
+    image.DataID().NumberSerii = 2;
+    image.CorrectNumberSeriiIsobr();
+    image.CorrectNumberSeriiIsobr();
+    EXPECT_EQ(image.DicomDataset()->SeriesUID(), "1.2.2.2");
+    EXPECT_EQ(image.DicomDataset()->SeriesNumber(), 2);
+}
+
+// Every filling of the header divides by the magnification once, however often it happens.
+TEST(DicomImages, ScaleDoesNotDriftWhenTheHeaderIsFilledAgain)
+{
+    const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});
+    dicom->Attributes().Add(0x0018, 0x1114).SetAsFloat(0, 1.25);
+    TIsobr image;
+    image.LoadDicomImage(*dicom);
+    EXPECT_EQ(image.ScaleX(), 1);
+    dicom->Attributes().Add(0x0028, 0x0030).SetAsFloat(0, 0.5);
+    dicom->Attributes().Add(0x0028, 0x0030).SetAsFloat(1, 0.25);
+    image.LoadDicomImage(*dicom);
+    image.FillHeaderDataFromDicom();
+    EXPECT_DOUBLE_EQ(image.ScaleX(), 0.2);
+    EXPECT_DOUBLE_EQ(image.ScaleY(), 0.4);
+}
+
+} // namespace
