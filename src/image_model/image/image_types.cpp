@@ -21,8 +21,8 @@ T ReadField(TByteStream &stream)
 
 QString ReadText(TByteStream &stream)
 {
-    const std::int64_t length = ReadField<std::int32_t>(stream),
-                       units = std::min(length, stream.BytesLeft() / 2);
+    const std::int64_t length = ReadField<std::int32_t>(stream);
+    const std::int64_t units = std::min(length, stream.BytesLeft() / 2);
     if (units <= 0)
         return {};
     QString text(units, QChar());
