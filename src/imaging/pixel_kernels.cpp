@@ -35,20 +35,15 @@ private:
     bool FInvert;
 };
 
-// The output value of every possible sample. The window is computed only inside of its
-// bounds: outside the value does not change.
+// The output value of every possible sample. Levels rise or fall with the samples, so that
+// the window is computed only where a level ends, not for every sample.
 template <class TSample, class TValue>
 class TSampleTable {
 public:
-    template <class TValueOf>
-    TSampleTable(const TSampleWindow &window, const TValueOf &valueOf)
+    template <class TLevelOf, class TValueOf>
+    TSampleTable(const TLevelOf &levelOf, const TValueOf &valueOf)
     {
-        const int first = std::clamp(std::min(window.Low, window.High), Min, Max) - Min;
-        const int last = std::clamp(std::max(window.Low, window.High), Min, Max) - Min;
-        std::fill(FValues.begin(), FValues.begin() + first, valueOf(Min));
-        for (int i = first; i <= last; ++i)
-            FValues[i] = valueOf(i + Min);
-        std::fill(FValues.begin() + last + 1, FValues.end(), valueOf(Max));
+        FillRange(levelOf, valueOf, Min, levelOf(Min), Max, levelOf(Max));
     }
     TValue operator()(TSample sample) const { return FValues.data()[std::ptrdiff_t{sample} - Min]; }
 
@@ -56,6 +51,21 @@ public:
 
 private:
     static constexpr int Min = std::numeric_limits<TSample>::min(), Max = std::numeric_limits<TSample>::max();
+
+    template <class TLevelOf, class TValueOf>
+    void FillRange(const TLevelOf &levelOf, const TValueOf &valueOf, int first, int firstLevel, int last,
+                   int lastLevel)
+    {
+        if (firstLevel == lastLevel) {
+            std::fill(FValues.begin() + (first - Min), FValues.begin() + (last - Min) + 1,
+                      valueOf(firstLevel));
+            return;
+        }
+        const int middle = first + (last - first) / 2;
+        const int middleLevel = levelOf(middle);
+        FillRange(levelOf, valueOf, first, firstLevel, middle, middleLevel);
+        FillRange(levelOf, valueOf, middle + 1, levelOf(middle + 1), last, lastLevel);
+    }
 
     std::array<TValue, Size> FValues;
 };
@@ -144,18 +154,18 @@ void DrawRows(const TSample *samples, int width, const TRect &area, TPixelRows t
 }
 
 // Through a table where that saves work.
-template <class TOutput, class TSample, class TValueOf>
+template <class TOutput, class TSample, class TLevelOf, class TValueOf>
 void DrawArea(const TSample *samples, int width, const TRect &area, TPixelRows target,
-              const TSampleWindow &window, const TValueOf &valueOf)
+              const TLevelOf &levelOf, const TValueOf &valueOf)
 {
     if constexpr (sizeof(TSample) <= 2) {
         using TTable = TSampleTable<TSample, typename TOutput::TValue>;
         if (PixelCount(area.Width(), area.Height()) > TTable::Size) {
-            DrawRows<TOutput>(samples, width, area, target, TTable(window, valueOf));
+            DrawRows<TOutput>(samples, width, area, target, TTable(levelOf, valueOf));
             return;
         }
     }
-    DrawRows<TOutput>(samples, width, area, target, valueOf);
+    DrawRows<TOutput>(samples, width, area, target, [&](double sample) { return valueOf(levelOf(sample)); });
 }
 
 template <class TSample, class TOutput>
@@ -171,8 +181,7 @@ void WindowGrey(const std::uint8_t *source, int width, int height, TPixelRows ta
         std::array<std::uint32_t, 256> words;
         for (std::size_t i = 0; i < words.size(); ++i)
             words[i] = colors.Red[i] | colors.Green[i] | colors.Blue[i];
-        const auto colorOf = [&](double sample) { return words[levelOf(sample)]; };
-        DrawArea<TOutput>(samples, width, area, target, window, colorOf);
+        DrawArea<TOutput>(samples, width, area, target, levelOf, [&](int level) { return words[level]; });
     });
 }
 
@@ -183,9 +192,8 @@ void WindowWords(const std::uint8_t *source, int width, int height, TPixelRows t
     if (DrawsNothing(width, height, window))
         return;
     const TWindowing<4095> levelOf(window);
-    const auto wordOf = [&](double sample) { return static_cast<std::uint16_t>(levelOf(sample)); };
-    DrawArea<TWord12>(reinterpret_cast<const TSample *>(source), width, {0, 0, width, height}, target, window,
-                      wordOf);
+    DrawArea<TWord12>(reinterpret_cast<const TSample *>(source), width, {0, 0, width, height}, target,
+                      levelOf, [](int level) { return static_cast<std::uint16_t>(level); });
 }
 
 // How the three samples of a colour pixel lie in the source.
@@ -203,7 +211,8 @@ void WindowColor(const std::uint8_t *source, int width, int height, TPixelRows t
     const std::uint8_t *greens = source + sampleStep;
     const std::uint8_t *blues = source + (Layout == TColorLayout::Bgr ? 0 : 2 * sampleStep);
 
-    const TSampleTable<std::uint8_t, std::uint8_t> levelOf(window, TWindowing<255>(window));
+    const TSampleTable<std::uint8_t, std::uint8_t> levelOf(
+        TWindowing<255>(window), [](int level) { return static_cast<std::uint8_t>(level); });
     ForEachLayer(window.Palettes, width, height, [&](const TRect &area, const TDicomImagePalette *palette) {
         const TLevelColors colors(palette);
         for (int y = area.Top; y < area.Bottom; ++y) {
