@@ -1,13 +1,27 @@
 #include "foundation/application.h"
+#include "foundation/message_dialog.h"
+#include "platform/paths.h"
+#include "viewer/frame/analysis_window.h"
+#include "viewer/module/splash.h"
 
-#include <QMainWindow>
+#include <QDir>
 
 int main(int argc, char **argv)
 {
     TApplication application(argc, argv);
-    QMainWindow window;
-    window.setWindowTitle(ApplicationTitle());
-    window.resize(1024, 768);
-    window.show();
-    return QApplication::exec();
+    if (const QStringList arguments = QCoreApplication::arguments(); arguments.size() > 1) {
+        const QDir package(arguments[1]);
+        if (!package.exists()) {
+            ShowMessageDlg(QString("Папка \"%1\" не найдена.").arg(package.absolutePath()), mtError, {mbOK});
+            return 1;
+        }
+        qputenv(kProgramFolderVariable, QFile::encodeName(package.absolutePath()));
+    }
+    ShowSplash();
+    const TdtmAnalisIMG dataModule;
+    // The program ends with this window, whatever others are open.
+    auto *window = new TfrmAnalisIsobr(dataModule, raImageViewer);
+    QObject::connect(window, &QObject::destroyed, &application, [] { QCoreApplication::exit(); });
+    window->showMaximized();
+    return QCoreApplication::exec();
 }

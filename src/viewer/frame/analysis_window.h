@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/window_hub.h"
+#include "viewer/frame/viewer_frame.h"
+
+// The viewer's top-level window around one frame.
+class TfrmAnalisIsobr : public QWidget, public TBroadcastForm {
+public:
+    TfrmAnalisIsobr(const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
+                    const TImagesProtocolIDList &protocols = {});
+    ~TfrmAnalisIsobr() override { Tag = -1; }
+
+    TframeAnalisIsobr &Frame() { return *FframeAnalisIsobr; }
+    std::intptr_t HandleFormMessage(const TFormMessage &message) override;
+
+protected:
+    void closeEvent(QCloseEvent *event) override;
+
+private:
+    void PlaceWindow();
+
+    TframeAnalisIsobr *const FframeAnalisIsobr;
+};

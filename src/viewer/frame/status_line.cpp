@@ -1,0 +1,100 @@
+#include "viewer/frame/status_line.h"
+
+#include "image_model/image/palettes.h"
+#include "platform/rounding.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPainter>
+#include <QProgressBar>
+
+class TStatusLine::TPaletteStrip : public QWidget {
+public:
+    explicit TPaletteStrip(QWidget *parent) : QWidget(parent) { setFixedSize(180, 14); }
+
+    void SetPalette(TPaletteType palette)
+    {
+        if (palette == FPalette)
+            return;
+        FPalette = palette;
+        update();
+    }
+
+protected:
+    void paintEvent(QPaintEvent *) override
+    {
+        QPainter canvas(this);
+        if (FPalette == tpCustom) {
+            canvas.fillRect(rect(), QColor(200, 200, 200));
+            return;
+        }
+        const TRGBPalette colors = MakeTypePalette(FPalette);
+        for (int x = 0; x < width(); ++x) {
+            const TRGBQuad &color = colors[static_cast<std::size_t>(RoundEven(x * 255.0 / (width() - 1)))];
+            canvas.fillRect(x, 0, 1, height(), QColor(color.Red, color.Green, color.Blue));
+        }
+    }
+
+private:
+    TPaletteType FPalette = tpCustom;
+};
+
+namespace {
+
+QProgressBar *NewProgressBar(QWidget *parent)
+{
+    auto *bar = new QProgressBar(parent);
+    bar->setFixedSize(180, 14);
+    bar->setTextVisible(false);
+    bar->hide();
+    return bar;
+}
+
+QLabel *NewField(QWidget *parent, const char *widest)
+{
+    auto *field = new QLabel(parent);
+    field->setFrameStyle(QFrame::Panel | QFrame::Sunken);
+    field->setAlignment(Qt::AlignCenter);
+    field->setMinimumWidth(field->fontMetrics().horizontalAdvance(widest) + 8);
+    return field;
+}
+
+} // namespace
+
+TStatusLine::TStatusLine(QWidget *parent)
+    : QWidget(parent),
+      StudyProgress(NewProgressBar(this)),
+      ImageProgress(NewProgressBar(this)),
+      FX(NewField(this, "00000")),
+      FY(NewField(this, "00000")),
+      FValue(NewField(this, "000:000:000")),
+      FPalette(new TPaletteStrip(this))
+{
+    auto *layout = new QHBoxLayout(this);
+    layout->setContentsMargins(8, 2, 20, 2);
+    layout->setSpacing(10);
+    layout->addWidget(StudyProgress);
+    layout->addWidget(ImageProgress);
+    layout->addStretch();
+    for (const auto &[caption, field] : {std::pair("X", FX), std::pair("Y", FY), std::pair("P", FValue)}) {
+        auto *pair = new QHBoxLayout;
+        pair->setSpacing(4);
+        pair->addWidget(new QLabel(caption, this));
+        pair->addWidget(field);
+        layout->addLayout(pair);
+    }
+    layout->addSpacing(10);
+    layout->addWidget(FPalette);
+}
+
+void TStatusLine::ShowPixel(int x, int y, const QString &value)
+{
+    FX->setText(QString::number(x));
+    FY->setText(QString::number(y));
+    FValue->setText(value);
+}
+
+void TStatusLine::ShowPalette(TPaletteType palette)
+{
+    FPalette->SetPalette(palette);
+}

@@ -1,0 +1,93 @@
+#include "viewer/frame/viewer_frame.h"
+
+#include "viewer/frame/frame_settings.h"
+#include "viewer/frame/status_line.h"
+#include "viewer/panels/scroll_bar.h"
+
+#include <QVBoxLayout>
+
+#include <utility>
+
+namespace {
+
+TPanelOptions PanelOptions(const TFrameSettings &settings)
+{
+    TPanelOptions options;
+    options.ShowInfoMode = settings.ShowInfoMode;
+    if (settings.ScrollBarOrientation <= soVertRight)
+        options.ScrollBarOrientation = static_cast<TScrollBarOrientation>(settings.ScrollBarOrientation);
+    return options;
+}
+
+} // namespace
+
+TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
+                                     TImagesProtocolIDList protocols)
+    : QWidget(parent),
+      FDataModule(dataModule),
+      FReshim(mode),
+      FProtocolIsslDataList(std::move(protocols)),
+      FStatusLine(new TStatusLine(this))
+{
+    TFrameSettings &settings = FrameSettings();
+    if (mode != raImageViewer) // which leaves no trace where it is started from
+        settings.LoadFrameSettings(dataModule.ConfigFileName());
+
+    FPanelIsobr = std::make_unique<TfrmPanelImageAll>(this, *this, &FIsobrList, PanelOptions(settings));
+    CreatePanels(settings.PanelsConfig);
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(FPanelIsobr.get(), 1);
+    layout->addWidget(FStatusLine);
+    setFocusProxy(&FPanelIsobr->ActivePanel()->ScrollBar());
+
+    if (mode != raNoLoad && mode != raDicomQRViewer && mode != raImageViewerARM)
+        StartLoadImages();
+}
+
+TframeAnalisIsobr::~TframeAnalisIsobr()
+{
+    StopLoadImages();
+}
+
+void TframeAnalisIsobr::CreatePanels(const TPanelsConfig &layout)
+{
+    FPanelIsobr->SetColRowCount(layout.ColCount, layout.RowCount, 1, 1, aldNone);
+    const auto &panels = FPanelIsobr->ImagePanels();
+    for (std::size_t i = 0; i < std::min(panels.size(), layout.PanelsConfig.size()); ++i)
+        panels[i]->SetColRowCount(layout.PanelsConfig[i].ColCount, layout.PanelsConfig[i].RowCount);
+}
+
+void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
+{
+    if (!(flags & icfPalette) || panel->PanelImageOwner() != FPanelIsobr.get())
+        return;
+    const IIsobr image = panel->ActiveImage() ? panel->ActiveImage()->IsobrView() : nullptr;
+    FStatusLine->ShowPalette(image && image->HasPalette() ? image->TipPalette() : tpCustom);
+}
+
+void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &,
+                                          TMouseButtonEventMode &right, TViewMouseEvent &)
+{
+    right = bmMoveImage;
+}
+
+void TframeAnalisIsobr::ShowPixelValue(int x, int y, TImageView *view)
+{
+    const IIsobr image = view->IsobrView();
+    const TIsobrPanelData *data = view->IsobrData();
+    if (!image || image->Empty() || data->ImageViewArea.Zoom <= 0)
+        return;
+    const double zoom = data->ImageViewArea.Zoom;
+    const TImageCanvasPos pos = TImageView::GetImageCanvasPos(data->ImageViewArea.ImageViewPos, zoom);
+    const TPoint pixel =
+        PointFToPoint(CanvasToImagePosF({static_cast<float>(x), static_cast<float>(y)}, pos, zoom));
+    if (!TRect{0, 0, image->Width(), image->Height()}.Contains(pixel))
+        return;
+    const int value = image->GetPixels(pixel.X, pixel.Y);
+    FStatusLine->ShowPixel(pixel.X, pixel.Y,
+                           image->BitCount() <= 16 ? QString::number(value)
+                                                   : QString::asprintf("%d:%d:%d", value >> 16 & 0xFF,
+                                                                       value >> 8 & 0xFF, value & 0xFF));
+}

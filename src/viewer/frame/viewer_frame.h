@@ -1,0 +1,93 @@
+#pragma once
+
+#include "archive/load_images_thread.h"
+#include "viewer/module/data_module.h"
+#include "viewer/module/module_messages.h"
+#include "viewer/panels/viewing_area.h"
+
+#include <QWidget>
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+class TFormMessage;
+class TStatusLine;
+struct TPanelsConfig;
+
+// The working surface of a viewer window: the loaded images, the panels that show them,
+// and what the mouse and the keys do there.
+class TframeAnalisIsobr : public QWidget, public IAnalisImageForm, public ILoadImagesThreadOwner {
+public:
+    // Begins to load the study package, where the mode asks for it.
+    TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
+                      TImagesProtocolIDList protocols);
+    ~TframeAnalisIsobr() override;
+
+    TIsobrList &Images() { return FIsobrList; }
+    TfrmPanelImageAll &ImagesPanel() { return *FPanelIsobr; }
+    // Before its window closes. False when the user goes on with the images.
+    bool QueryClose();
+    bool IsLoading();
+    std::intptr_t WMMessageForm(const TFormMessage &message);
+
+    void ImageChanged(TPanelImage *panel, std::uint8_t flags) override;
+    void GetMouseDownEvent(TPanelImage *panel, TMouseButtonEventMode &left, TMouseButtonEventMode &right,
+                           TViewMouseEvent &event) override;
+    void GetMouseMoveEvent(QCursor &, TViewMouseEvent &) override {}
+    void GetMouseUpEvent(bool &, TViewMouseEvent &) override {}
+    QMenu *GetSelectPopupMenu(TPanelImage *) override { return nullptr; }
+    void ScrollBarChanged(TPanelImage *, int, int, int) override {}
+    QString GetKlinikaName() override { return FDataModule.GetKlinikaName(); }
+    bool ImageSizeZoomWindowLevelPrintered() override
+    {
+        return FDataModule.ImageSizeZoomWindowLevelPrintered();
+    }
+    bool ArhNumberPrintered() override { return FDataModule.ArhNumberPrintered(); }
+    bool ImageOrientationPrintered() override { return FDataModule.ImageOrientationPrintered(); }
+    bool PatientIDPrintered() override { return FDataModule.PatientIDPrintered(); }
+    bool GetSinchroScroll() override { return false; }
+    void ShowPixelValue(int x, int y, TImageView *view) override;
+    bool GetSliceLineVisible() override { return false; }
+    void ImageDblClick(TImageView *) override {}
+    int GetMeasuringToolID(TImageView *, const QMouseEvent &) override { return 0; }
+    QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &) override { return nullptr; }
+    void MeasuringToolCreated(ThxCustomMeasuringTool *) override {}
+
+    void LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) override;
+    void LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) override;
+    void StudyStarted(ThxThreadMessageDlg &thread, const IProtocolItem &study, int imageCount) override;
+    void StudyLoaded(ThxThreadMessageDlg &thread, const IProtocolItem &study) override;
+    TErrorAction ShowLoadError(ThxThreadMessageDlg &thread, const QString &text, TliErrorCode code) override;
+    int AddImage(ThxThreadMessageDlg &thread, const IIsobr &image) override;
+    void LoadThreadDone(ThxThreadMessageDlg &thread) override;
+
+protected:
+    void wheelEvent(QWheelEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+
+private:
+    void CreatePanels(const TPanelsConfig &layout);
+    void StartLoadImages();
+    void StopLoadImages();
+    void ImageLoaded(const IIsobr &image);
+
+    bool ShowsProtocols(const TImagesProtocolIDList &protocols) const;
+
+    void MouseWheel(const QWheelEvent &event, int notches);
+    void ZoomAt(QPoint globalPos, int notches);
+    void DeleteLastMeasuringTool();
+    void SetCurrentWindowForAll();
+
+    const TdtmAnalisIMG &FDataModule;
+    TAnalisIsobrMode FReshim;
+    const TImagesProtocolIDList FProtocolIsslDataList;
+    TIsobrList FIsobrList;
+    TStatusLine *FStatusLine = nullptr;
+    std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
+    int FWheelDelta = 0; // not yet a whole notch
+
+    std::atomic<int> FLoadNumber = 0; // images on their way from an earlier load are dropped
+    std::mutex FImgLoadCritSect;      // guards the pointer; never held while the thread is waited for
+    std::shared_ptr<TLoadImagesThreadKZIV> FTLoadImagesThread;
+};

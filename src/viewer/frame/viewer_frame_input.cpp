@@ -1,0 +1,88 @@
+#include "viewer/frame/viewer_frame.h"
+
+#include "measure/measuring_tools/measuring_tool_list.h"
+
+#include <QWheelEvent>
+
+namespace {
+
+constexpr int Notch = 120;
+
+} // namespace
+
+// Comes from whatever lies under the mouse and does not need the wheel itself.
+void TframeAnalisIsobr::wheelEvent(QWheelEvent *event)
+{
+    event->accept();
+    FWheelDelta += event->angleDelta().y();
+    const int notches = FWheelDelta / Notch;
+    FWheelDelta -= notches * Notch;
+    if (notches != 0)
+        MouseWheel(*event, notches);
+}
+
+void TframeAnalisIsobr::MouseWheel(const QWheelEvent &event, int notches)
+{
+    const Qt::KeyboardModifiers keys =
+        event.modifiers() & (Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier);
+    const Qt::MouseButtons buttons = event.buttons();
+    TPanelImage *panel = FPanelIsobr->ActivePanel();
+    if (!panel)
+        return;
+    const bool forView = buttons ? !keys && buttons == Qt::RightButton
+                                 : keys == Qt::ShiftModifier || keys == Qt::ControlModifier;
+    if (forView && panel->ActiveImage() && panel->ActiveImage()->MouseWheel(notches))
+        return;
+    if (buttons & Qt::LeftButton)
+        ZoomAt(event.globalPosition().toPoint(), notches);
+    else if (!keys && !buttons)
+        panel->ScrollImages(panel->ScrollPos() - notches);
+}
+
+void TframeAnalisIsobr::ZoomAt(QPoint globalPos, int notches)
+{
+    for (TPanelImage *panel : FPanelIsobr->ImagePanels())
+        for (int i = 0; i < panel->ImageViewCount(); ++i) {
+            const QPoint pos = panel->ImageView(i)->mapFromGlobal(globalPos);
+            if (!panel->ImageView(i)->rect().contains(pos))
+                continue;
+            for (int notch = 0; notch < std::abs(notches); ++notch)
+                panel->ZoomImagesMouseWheel(notches, pos);
+            return;
+        }
+}
+
+void TframeAnalisIsobr::keyPressEvent(QKeyEvent *event)
+{
+    TPanelImage *panel = FPanelIsobr->ActivePanel();
+    const bool isKeypad = event->modifiers() & Qt::KeypadModifier;
+    if (event->key() == Qt::Key_Delete)
+        DeleteLastMeasuringTool();
+    else if (event->key() == Qt::Key_0 && !isKeypad && panel)
+        panel->RestoreWindowWidthLevel();
+    else if (event->key() == Qt::Key_1 && !isKeypad)
+        SetCurrentWindowForAll();
+    else
+        QWidget::keyPressEvent(event);
+}
+
+void TframeAnalisIsobr::SetCurrentWindowForAll()
+{
+    const TImageView *view = FPanelIsobr->ActiveImage();
+    if (!view || !view->IsobrView() || view->IsobrView()->Empty())
+        return;
+    const TIsobrPanelData &data = *view->IsobrData();
+    FPanelIsobr->ActivePanel()->SetWindowWidthCenterImages(data.WindowWidth, data.WindowCenter);
+}
+
+void TframeAnalisIsobr::DeleteLastMeasuringTool()
+{
+    const TImageView *view = FPanelIsobr->ActiveImage();
+    const IIsobr image = view ? view->IsobrView() : nullptr;
+    if (!image || image->MeasuringToolList().Count() == 0)
+        return;
+    ThxMeasuringToolList &tools = image->MeasuringToolList();
+    tools.Remove(&tools.GetItem(tools.Count() - 1));
+    image->SetModified(true);
+    FPanelIsobr->RePaintPanelImageAll();
+}

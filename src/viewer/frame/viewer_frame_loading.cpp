@@ -1,0 +1,123 @@
+#include "viewer/frame/viewer_frame.h"
+
+#include "viewer/frame/status_line.h"
+
+#include <QProgressBar>
+
+namespace {
+
+void StartProgress(QProgressBar &bar, int count)
+{
+    bar.setRange(0, std::max(count, 1)); // a range of 0 would move for ever
+    bar.setValue(0);
+    bar.show();
+}
+
+void Step(QProgressBar &bar)
+{
+    bar.setValue(bar.value() + 1);
+}
+
+} // namespace
+
+void TframeAnalisIsobr::StartLoadImages()
+{
+    const std::scoped_lock lock(FImgLoadCritSect);
+    FTLoadImagesThread = std::make_shared<TLoadImagesThreadKZIV>(*this, FIsobrList);
+    FTLoadImagesThread->Start();
+}
+
+bool TframeAnalisIsobr::IsLoading()
+{
+    const std::scoped_lock lock(FImgLoadCritSect);
+    return FTLoadImagesThread != nullptr;
+}
+
+void TframeAnalisIsobr::StopLoadImages()
+{
+    std::shared_ptr<TLoadImagesThreadKZIV> thread;
+    {
+        const std::scoped_lock lock(FImgLoadCritSect);
+        thread = std::move(FTLoadImagesThread);
+    }
+    if (thread)
+        thread->WorkBreak();
+}
+
+bool TframeAnalisIsobr::QueryClose()
+{
+    if (IsLoading()
+        && ShowMessageDlg("Загрузка изображений не завершена. Прервать загрузку?", mtConfirmation,
+                          {mbYes, mbCancel})
+               != mrYes)
+        return false;
+    StopLoadImages();
+    return true;
+}
+
+void TframeAnalisIsobr::LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies)
+{
+    thread.Synchronize([&] {
+        if (studies.size() > 1)
+            StartProgress(*FStatusLine->StudyProgress, static_cast<int>(studies.size()));
+    });
+}
+
+void TframeAnalisIsobr::StudyStarted(ThxThreadMessageDlg &thread, const IProtocolItem &, int imageCount)
+{
+    thread.Synchronize([&] {
+        Step(*FStatusLine->StudyProgress);
+        StartProgress(*FStatusLine->ImageProgress, imageCount);
+    });
+}
+
+void TframeAnalisIsobr::StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &) {}
+
+// Behind the last image, which is under way to the main thread by the same queue.
+void TframeAnalisIsobr::LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &)
+{
+    thread.Synchronize([this] {
+        FStatusLine->StudyProgress->hide();
+        FStatusLine->ImageProgress->hide();
+        FPanelIsobr->RePaintPanelImageAll();
+    });
+}
+
+TErrorAction TframeAnalisIsobr::ShowLoadError(ThxThreadMessageDlg &thread, const QString &text,
+                                              TliErrorCode code)
+{
+    const int answer = thread.hxMessageDlg(text, mtError, {mbAbort, mbRetry, mbIgnore});
+    if (answer != mrRetry && code == liecErrorLoadLocalDB)
+        thread.Synchronize([this] {
+            ++FLoadNumber;
+            FPanelIsobr->ClearPanelAll();
+            FIsobrList.ClearLocalDatabase();
+        });
+    return answer == mrRetry ? eaRetry : answer == mrIgnore ? eaIgnore : eaAbort;
+}
+
+int TframeAnalisIsobr::AddImage(ThxThreadMessageDlg &, const IIsobr &image)
+{
+    const int index = FIsobrList.AddNewIsobr(image, true, 0);
+    if (index >= 0)
+        QMetaObject::invokeMethod(
+            this,
+            [this, image, number = FLoadNumber.load()] {
+                if (number == FLoadNumber)
+                    ImageLoaded(image);
+            },
+            Qt::QueuedConnection);
+    return index;
+}
+
+void TframeAnalisIsobr::ImageLoaded(const IIsobr &image)
+{
+    FPanelIsobr->LoadNextImage(image);
+    Step(*FStatusLine->ImageProgress);
+}
+
+void TframeAnalisIsobr::LoadThreadDone(ThxThreadMessageDlg &)
+{
+    const std::scoped_lock lock(FImgLoadCritSect);
+    FTLoadImagesThread.reset();
+}

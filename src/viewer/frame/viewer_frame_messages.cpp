@@ -1,0 +1,60 @@
+#include "viewer/frame/viewer_frame.h"
+
+#include "platform/window_hub.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsProtocol(const IProtocolItem &study, const TProtocolID &id)
+{
+    return study && study->ProtocolData().NumberKartProt == id.CardID
+           && study->ProtocolData().NumberIsslProt == id.ProtocolID;
+}
+
+} // namespace
+
+// Answers 0 unless the window shows already what is asked for.
+std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
+{
+    if (message.Msg != WM_MODULE_NOTIFY)
+        return 0;
+    if (const auto *protocols = message.LParam<TImagesProtocolIDList>()) {
+        if (message.WParam != meShowProtocols || !ShowsProtocols(*protocols))
+            return 0;
+        window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
+        window()->show();
+        window()->raise();
+        window()->activateWindow();
+        return reinterpret_cast<std::intptr_t>(this);
+    }
+    const auto *protocol = message.LParam<TProtocolID>();
+    if (!protocol)
+        return 0;
+    const IProtocolItem current = FIsobrList.ProtocolCurr();
+    switch (message.WParam) {
+    case meCloseProtocol:
+        if (FReshim != raRedakt || IsProtocol(current, *protocol))
+            window()->close();
+        break;
+    case meNextImage:
+        if (const TImageView *view = FPanelIsobr->ActiveImage(); view && view->IsobrView())
+            if (IsProtocol(view->IsobrView()->Protocol(), *protocol))
+                FPanelIsobr->ActivePanel()->ScrollImages(FPanelIsobr->ActivePanel()->ScrollPos() + 1);
+        break;
+    case meCloseSingleProtocol:
+        if (FProtocolIsslDataList.size() == 1 && IsProtocol(current, *protocol))
+            window()->close();
+        break;
+    default:
+        break;
+    }
+    return 0;
+}
+
+bool TframeAnalisIsobr::ShowsProtocols(const TImagesProtocolIDList &protocols) const
+{
+    return std::ranges::equal(protocols, FProtocolIsslDataList, [](const auto &a, const auto &b) {
+        return a.PatientCardID == b.PatientCardID && a.ProtocolID == b.ProtocolID;
+    });
+}

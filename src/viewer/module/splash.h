@@ -1,0 +1,4 @@
+#pragma once
+
+// Shows the program's picture, which soon fades away.
+void ShowSplash();

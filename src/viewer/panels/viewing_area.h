@@ -1,0 +1,92 @@
+#pragma once
+
+#include "viewer/panels/panel_image.h"
+
+enum TAutoLoadMode : std::uint8_t { aldNone, aldView }; // aldView fills new panels with the next series
+enum TLoadSeriiMode : std::uint8_t { lsNext, lsPrior };
+
+// The grid of image panels in a viewer. It decides which series each panel shows while
+// images arrive, and the user moves the gaps between the panels.
+class TfrmPanelImageAll : public QWidget, public IPanelImageOwner {
+public:
+    // Has no panels until SetColRowCount. The list may be null, and outlives the area.
+    TfrmPanelImageAll(QWidget *parent, IAnalisImageForm &form, TIsobrList *list,
+                      const TPanelOptions &options);
+    ~TfrmPanelImageAll() override;
+
+    const std::vector<TPanelImage *> &ImagePanels() const override { return FImagePanels; } // row by row
+    TPanelImage *ActivePanel() const { return FActivePanel; }
+    TImageView *ActiveImage() const { return FActivePanel ? FActivePanel->ActiveImage() : nullptr; }
+    int ColCount() const { return FCells.empty() ? 0 : static_cast<int>(FCells.front().size()); }
+    int RowCount() const { return static_cast<int>(FCells.size()); }
+    void SetColRowCount(int cols, int rows, int imageCols, int imageRows, TAutoLoadMode mode);
+    void SetShowInfoModeDef(TShowInfoMode value) { FPanelOptions.ShowInfoMode = value; } // of new panels
+
+    void SetIsobrList(TIsobrList *value);
+    void LoadPanelsDefault();
+    // An image that has just come into the list.
+    void LoadNextImage(const IIsobr &isobr);
+    // After images have left the list, or others than the loader have added some.
+    void ReLoadPanelImageAll();
+    void DeleteAllImagesProtocol(int numberKartImg, int numberIsslImg);
+    void ClearPanelAll();
+    void LoadNextSeriiInPanels(TLoadSeriiMode mode, bool allPanels);
+    void RePaintPanelImageAll();
+
+    TPanelImage *GetActivePanel() override { return FActivePanel; }
+    void SetActivePanel(TPanelImage *panel) override;
+    TIsobrList *GetIsobrList() override { return FIsobrList; }
+    void SynchroScrollPoint3D(TPanelImage *, const ThxPoint3D &) override {}
+
+    static constexpr int PanelsGap = 2;
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    void BuildPanels(int cols, int rows, int imageCols, int imageRows, TAutoLoadMode mode);
+    int SeriesOfLastView() const;
+    void DeletePanels(int newCount, const TPanelImage *activePanel);
+    void CreatePanels(int newCount, int imageCols, int imageRows);
+    void FillPanels(int oldCount, int lastSeries, const IIsobr &activeImage);
+    template <class TAction>
+    void ForEachCell(const TAction &action) const
+    {
+        for (std::size_t row = 0; row < FCells.size(); ++row)
+            for (std::size_t col = 0; col < FCells[row].size(); ++col)
+                if (FCells[row][col])
+                    action(*FCells[row][col], row, col);
+    }
+    QRect CellRect(std::size_t row, std::size_t col) const;
+    void ArrangePanels();
+
+    bool ShowNeighbourSerii(TPanelImage &panel, const TIsobr &image, int step);
+
+    // The gaps right of a column and below a row that the mouse is at or drags, -1 for
+    // none, and the panels before them.
+    struct TGap {
+        int Col = -1, Row = -1;
+        const TPanelImage *ColPanel = nullptr, *RowPanel = nullptr;
+        bool Empty() const { return Col < 0 && Row < 0; }
+    };
+    TGap FindGap(QPoint pos) const;
+    void SetGap(const TGap &gap);
+    bool GapMouseEvent(QMouseEvent &event);
+    void DragGap(QPoint delta);
+
+    IAnalisImageForm &FAnalisImageForm;
+    TIsobrList *FIsobrList;
+    TPanelOptions FPanelOptions;
+    std::vector<TPanelImage *> FImagePanels;
+    // A panel that spans several cells stands in its top left one; null: an empty cell.
+    std::vector<std::vector<TPanelImage *>> FCells;
+    std::vector<double> FRowHeights, FColWidths; // shares of the whole
+    TPanelImage *FActivePanel = nullptr;
+
+    TGap FGap;
+    bool FPanelSizeChanging = false;
+    QPoint FSaveMousePos; // where the drag began
+    QSize FSavePanelSize;
+};

@@ -1,0 +1,176 @@
+#include "viewer/panels/viewing_area.h"
+
+#include "platform/rounding.h"
+#include "viewer/panels/scroll_bar.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace {
+
+// Nothing is painted until the end of the block.
+class TUpdatePause {
+public:
+    explicit TUpdatePause(QWidget &widget) : FWidget(widget) { FWidget.setUpdatesEnabled(false); }
+    ~TUpdatePause() { FWidget.setUpdatesEnabled(true); }
+    TUpdatePause(const TUpdatePause &) = delete;
+    TUpdatePause &operator=(const TUpdatePause &) = delete;
+
+private:
+    QWidget &FWidget;
+};
+
+void ScrollToImage(TPanelImage &panel, const IIsobr &image)
+{
+    const TIsobrListPanel &items = panel.IsobrListPanel();
+    for (int i = 0; i < items.Count(); ++i)
+        if (items.Items(i)->Isobr == image)
+            return panel.ScrollImages(i, true);
+}
+
+} // namespace
+
+void TfrmPanelImageAll::SetColRowCount(int cols, int rows, int imageCols, int imageRows, TAutoLoadMode mode)
+{
+    cols = std::max(cols, 1);
+    rows = std::max(rows, 1);
+    if (cols != ColCount() || rows != RowCount())
+        BuildPanels(cols, rows, imageCols, imageRows, mode);
+}
+
+void TfrmPanelImageAll::BuildPanels(int cols, int rows, int imageCols, int imageRows, TAutoLoadMode mode)
+{
+    const TUpdatePause pause(*this);
+    FPanelSizeChanging = false;
+    SetGap({});
+    TPanelImage *const activePanel = FActivePanel;
+    TImageView *activeView = ActiveImage();
+    const IIsobr activeImage = activeView ? activeView->IsobrView() : nullptr;
+    if (activePanel)
+        activePanel->SetActive(false);
+
+    const int oldCount = static_cast<int>(FImagePanels.size()), newCount = cols * rows;
+    const int lastSeries = SeriesOfLastView();
+    if (newCount < oldCount)
+        DeletePanels(newCount, activePanel);
+    if (oldCount == 1 && newCount > 1 && mode == aldView && FIsobrList) {
+        TPanelImage &panel = *FImagePanels.front();
+        panel.SetColRowCount(1, 1);
+        if (activeImage) {
+            panel.AssignImageList(*FIsobrList, {activeImage->SeriesID()}, false, true);
+            ScrollToImage(panel, activeImage);
+        }
+        activeView = panel.ImageView(0);
+    }
+    CreatePanels(newCount, imageCols, imageRows);
+
+    FCells.assign(static_cast<std::size_t>(rows), {});
+    for (int i = 0; i < newCount; ++i)
+        FCells[static_cast<std::size_t>(i / cols)].push_back(FImagePanels[static_cast<std::size_t>(i)]);
+    FRowHeights.assign(static_cast<std::size_t>(rows), 1.0 / rows);
+    FColWidths.assign(static_cast<std::size_t>(cols), 1.0 / cols);
+    ArrangePanels();
+    if (mode == aldView && FIsobrList)
+        FillPanels(oldCount, lastSeries, activeImage);
+
+    const bool survived = std::ranges::find(FImagePanels, activePanel) != FImagePanels.end();
+    TPanelImage &panel = survived ? *activePanel : *FImagePanels.front();
+    panel.SetActive(true);
+    if (survived && activeView)
+        activeView->SetActive(true);
+    if (survived && panel.ScrollBar().isVisible())
+        panel.ScrollBar().setFocus();
+    if (newCount == 1)
+        panel.SetShowAllSeries(true);
+}
+
+int TfrmPanelImageAll::SeriesOfLastView() const
+{
+    int index = -1;
+    if (FIsobrList && !FImagePanels.empty())
+        FIsobrList->FindSerijID(FImagePanels.back()->GetSeriesIDLastView(), index);
+    return index;
+}
+
+// From the end, but never the active panel: those before it go instead.
+void TfrmPanelImageAll::DeletePanels(int newCount, const TPanelImage *activePanel)
+{
+    const auto active = std::ranges::find(FImagePanels, activePanel);
+    if (active - FImagePanels.begin() >= newCount && active != FImagePanels.end()
+        && activePanel->IsobrListPanel().Count() > 0)
+        std::rotate(FImagePanels.begin(), active + 1 - newCount, active + 1);
+    while (static_cast<int>(FImagePanels.size()) > newCount) {
+        TPanelImage *panel = FImagePanels.back();
+        FImagePanels.pop_back();
+        panel->ClearPanel(false);
+        panel->hide();
+        panel->deleteLater(); // a click on it may have asked for the new grid
+    }
+}
+
+void TfrmPanelImageAll::CreatePanels(int newCount, int imageCols, int imageRows)
+{
+    while (static_cast<int>(FImagePanels.size()) < newCount) {
+        auto *panel = new TPanelImage(this, this, &FAnalisImageForm, FPanelOptions);
+        FImagePanels.push_back(panel);
+        panel->SetColRowCount(imageCols, imageRows);
+        panel->show();
+    }
+}
+
+void TfrmPanelImageAll::FillPanels(int oldCount, int lastSeries, const IIsobr &activeImage)
+{
+    if (FImagePanels.size() == 1) {
+        FImagePanels.front()->AssignImageList(*FIsobrList, {}, true, true);
+        ScrollToImage(*FImagePanels.front(), activeImage);
+        return;
+    }
+    if (lastSeries < 0)
+        return;
+    for (std::size_t i = static_cast<std::size_t>(oldCount); i < FImagePanels.size(); ++i)
+        if (++lastSeries < FIsobrList->SeriesList().Count())
+            FImagePanels[i]->AssignImageList(
+                *FIsobrList, {FIsobrList->SeriesList().GetSeriesItem(lastSeries)->SeriesID()}, false, true);
+}
+
+void TfrmPanelImageAll::resizeEvent(QResizeEvent *)
+{
+    ArrangePanels();
+}
+
+namespace {
+
+// Where the cells from `first` on begin and how much they cover together, of one direction.
+std::pair<int, int> SpanOf(const std::vector<double> &shares, int room, int gap, std::size_t first, int range)
+{
+    int begin = 0;
+    for (std::size_t i = 0; i < first; ++i)
+        begin += TruncTo(room * shares[i]) + gap;
+    float size = static_cast<float>(room * shares[first]);
+    for (std::size_t i = first + 1; i < first + static_cast<std::size_t>(range); ++i)
+        size += static_cast<float>(room * shares[i] + gap);
+    return {begin, TruncTo(size)};
+}
+
+} // namespace
+
+QRect TfrmPanelImageAll::CellRect(std::size_t row, std::size_t col) const
+{
+    const TPanelImage &panel = *FCells[row][col];
+    const auto [left, panelWidth] =
+        SpanOf(FColWidths, width() - (ColCount() - 1) * PanelsGap, PanelsGap, col, panel.ColsRange);
+    const auto [top, panelHeight] =
+        SpanOf(FRowHeights, height() - (RowCount() - 1) * PanelsGap, PanelsGap, row, panel.RowsRange);
+    return {left, top, panelWidth, panelHeight};
+}
+
+// Whole pixels leave a rest, which goes to both sides.
+void TfrmPanelImageAll::ArrangePanels()
+{
+    QRect all;
+    ForEachCell([&](TPanelImage &, std::size_t row, std::size_t col) { all |= CellRect(row, col); });
+    const QPoint offset((width() - all.width()) / 2, (height() - all.height()) / 2);
+    ForEachCell([&](TPanelImage &panel, std::size_t row, std::size_t col) {
+        panel.setGeometry(CellRect(row, col).translated(offset));
+    });
+}

@@ -1,0 +1,161 @@
+#include "viewer/frame/analysis_window.h"
+
+#include "platform/paths.h"
+#include "sample_study/sample_study.h"
+#include "support/dialog_answers.h"
+#include "viewer/panels/scroll_bar.h"
+
+#include <QFile>
+#include <QLabel>
+#include <QPointer>
+#include <QProgressBar>
+#include <QTemporaryDir>
+#include <QTest>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class ViewerWindow : public testing::Test {
+protected:
+    ViewerWindow() { qputenv(kProgramFolderVariable, Package.path().toUtf8()); }
+    ~ViewerWindow() override
+    {
+        delete Window;
+        qunsetenv(kProgramFolderVariable);
+    }
+
+    void Open(int slices, TAnalisIsobrMode mode = raImageViewer, const TImagesProtocolIDList &protocols = {})
+    {
+        WriteSampleStudy(Package.path(), {slices, 64});
+        Window = new TfrmAnalisIsobr(DataModule, mode, protocols);
+        Window->resize(900, 700);
+        Window->show();
+    }
+    void WaitForImages() const
+    {
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !Frame().IsLoading(); }));
+        QCoreApplication::processEvents();
+    }
+
+    TframeAnalisIsobr &Frame() const { return Window->Frame(); }
+    TPanelImage &Panel() const { return *Frame().ImagesPanel().ActivePanel(); }
+    TImageView &View() const { return *Panel().ActiveImage(); }
+    int Number() const { return View().IsobrView()->DataID().NumberIsobr; }
+
+    void Wheel(int delta, Qt::MouseButtons buttons = {}) const
+    {
+        const QPointF pos(300, 300), global = View().mapToGlobal(pos);
+        QWheelEvent event(pos, global, {}, {0, delta}, buttons, {}, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&Frame(), &event);
+    }
+
+    const QTemporaryDir Package;
+    const TdtmAnalisIMG DataModule{};
+    QPointer<TfrmAnalisIsobr> Window;
+};
+
+} // namespace
+
+TEST_F(ViewerWindow, OpensTheStudiesOfThePackage)
+{
+    Open(5);
+    WaitForImages();
+    EXPECT_EQ(Frame().Images().Count(), 7);
+    EXPECT_EQ(Frame().Images().ProtocolCount(), 2);
+    EXPECT_EQ(Panel().IsobrListPanel().Count(), 7);
+    EXPECT_EQ(View().IsobrView()->DicomHeaderData().SeriesDescript, "Топограмма");
+    for (const QProgressBar *bar : Window->findChildren<QProgressBar *>())
+        EXPECT_TRUE(bar->isHidden());
+    EXPECT_FALSE(QFile::exists(DataModule.ConfigFileName())) << "leaves no settings";
+}
+
+TEST_F(ViewerWindow, WheelAndKeysReachTheImages)
+{
+    Open(5);
+    WaitForImages();
+    Wheel(-60);
+    EXPECT_EQ(Panel().ScrollPos(), 0) << "half a notch";
+    Wheel(-60);
+    Wheel(-240);
+    EXPECT_EQ(Panel().ScrollPos(), 3);
+    Wheel(1200);
+    EXPECT_EQ(Panel().ScrollPos(), 0);
+
+    Panel().ScrollImages(2);
+    const double zoom = View().IsobrData()->ImageViewArea.Zoom;
+    Wheel(120, Qt::LeftButton);
+    EXPECT_DOUBLE_EQ(View().IsobrData()->ImageViewArea.Zoom, zoom * 7 / 8);
+
+    Panel().SetWindowWidthCenterImages(1500, -600);
+    QTest::keyClick(&Panel().ScrollBar(), Qt::Key_0);
+    EXPECT_EQ(View().IsobrData()->WindowWidth, 400);
+    EXPECT_EQ(View().IsobrData()->WindowCenter, 40);
+}
+
+TEST_F(ViewerWindow, ShowsTheValueUnderTheMouse)
+{
+    Open(1);
+    WaitForImages();
+    Panel().ScrollImages(1);
+    const IIsobr image = View().IsobrView();
+    TImageViewArea &area = View().IsobrData()->ImageViewArea;
+    area = {{-40, 10}, 8, zmPrevSet};
+    View().OnMouseMove = {};
+    for (const QPoint pixel : {QPoint(7, 0), QPoint(31, 20), QPoint(63, 63)}) {
+        Frame().ShowPixelValue(pixel.x() * 8 - 40 + 1, pixel.y() * 8 + 10 + 1, &View());
+        QStringList texts;
+        for (const QLabel *label : Window->findChildren<QLabel *>())
+            texts += label->text();
+        EXPECT_TRUE(texts.contains(QString::number(image->GetPixels(pixel.x(), pixel.y()))))
+            << texts.join(' ').toStdString();
+    }
+}
+
+TEST_F(ViewerWindow, ClosesWhileItLoads)
+{
+    Open(60);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Frame().Images().Count() > 2; }));
+    WhenAsked([](QWidget &dialog) { Click(dialog, "Cancel"); });
+    Window->close();
+    EXPECT_TRUE(Window->isVisible());
+    if (!Frame().IsLoading())
+        GTEST_SKIP() << "too quick to be interrupted";
+    WhenAsked([](QWidget &dialog) { Click(dialog, "Yes"); });
+    Window->close();
+    EXPECT_FALSE(Frame().IsLoading());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }));
+}
+
+TEST_F(ViewerWindow, ReportsADamagedFileAndShowsTheRest)
+{
+    WriteSampleStudy(Package.path(), {3, 64});
+    QFile::resize(LocalPath(ReadPackageImages(Package.filePath("Images.cds"))[2].FileName), 500);
+    Window = new TfrmAnalisIsobr(DataModule, raImageViewer);
+    QString message;
+    WhenAsked([&](QWidget &dialog) {
+        message = dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "Ignore");
+    });
+    WaitForImages();
+    EXPECT_TRUE(message.contains("00000003")) << message.toStdString();
+    EXPECT_EQ(Panel().IsobrListPanel().Count(), 4);
+}
+
+TEST_F(ViewerWindow, AnswersWhatTheModuleTells)
+{
+    Open(3, raSmotr, {{-1, 127, 1, ptDiagnost}});
+    WaitForImages();
+    const TImagesProtocolIDList same{{5, 127, 1, ptOperacya}}, other{{-1, 127, 2, ptDiagnost}};
+    EXPECT_NE(BroadcastToForms(WM_MODULE_NOTIFY, meShowProtocols, same), 0);
+    EXPECT_EQ(BroadcastToForms(WM_MODULE_NOTIFY, meShowProtocols, other), 0);
+
+    BroadcastToForms(WM_MODULE_NOTIFY, meNextImage, TProtocolID{127, 1});
+    BroadcastToForms(WM_MODULE_NOTIFY, meNextImage, TProtocolID{127, 2});
+    EXPECT_EQ(Panel().ScrollPos(), 1);
+
+    BroadcastToForms(WM_MODULE_NOTIFY, meCloseSingleProtocol, TProtocolID{127, 2});
+    EXPECT_TRUE(Window->isVisible());
+    BroadcastToForms(WM_MODULE_NOTIFY, meCloseSingleProtocol, TProtocolID{127, 1});
+    EXPECT_FALSE(Window->isVisible());
+}
