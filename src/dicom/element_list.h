@@ -15,8 +15,7 @@ enum TDicomImageBufferLength : std::uint8_t { dibl16Bit, diblFloat };
 
 struct TDicomWriteOptions {
     int JpegQuality = 100;
-    bool KeepImageDataInStream = false; // the written frames then point into the output stream
-    int OnlyCurrentFrame = -1;          // 0 or more: write that frame alone
+    int OnlyCurrentFrame = -1; // 0 or more: write that frame alone
     bool UseUndefineLength = false;
 };
 

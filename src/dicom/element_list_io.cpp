@@ -194,7 +194,6 @@ void TDicomAttributes::Write(TByteStream &stream, int syntax, const TDicomWriteO
 {
     TDicomStream out(stream, syntax);
     out.JpegQuality = options.JpegQuality;
-    out.KeepImageDataInStream = options.KeepImageDataInStream;
     out.OnlyCurrentFrame = options.OnlyCurrentFrame;
     out.UseUndefineLength = options.UseUndefineLength;
     Write(out);
@@ -206,9 +205,7 @@ void TDicomAttributes::Write(TDicomStream &stream)
     const int pixelSyntax = pixels ? PixelSyntax(*pixels, stream) : stream.TransferSyntax;
     std::optional<TPixelDescription> description;
     if (pixels)
-        description.emplace(*this, pixelSyntax,
-                            TDicomWriteOptions{stream.JpegQuality, stream.KeepImageDataInStream,
-                                               stream.OnlyCurrentFrame, stream.UseUndefineLength});
+        description.emplace(*this, pixelSyntax, stream.OnlyCurrentFrame);
     Sort();
     TGroupLength groupLength(stream);
     int group = -1;

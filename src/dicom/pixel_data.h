@@ -22,10 +22,10 @@ void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, boo
 
 // Transcoding can change how the pixels are described (colour model, samples,
 // number of frames). While this object lives, the list's elements describe what
-// a write with these options will emit; afterwards they are as before.
+// a write in this syntax will emit; afterwards they are as before.
 class TPixelDescription {
 public:
-    TPixelDescription(TDicomAttributes &attributes, int syntax, const TDicomWriteOptions &options);
+    TPixelDescription(TDicomAttributes &attributes, int syntax, int onlyCurrentFrame);
     ~TPixelDescription();
     TPixelDescription(const TPixelDescription &) = delete;
     TPixelDescription &operator=(const TPixelDescription &) = delete;

@@ -21,9 +21,8 @@ int FrameCount(const TDicomAttribute &element)
 
 void AddFrame(TDicomAttribute &element, TDicomStream &stream, int syntax, std::uint32_t length, bool inStream)
 {
-    element.AddFrame(inStream
-                         ? std::make_unique<TDicomImageData>(syntax, length, stream.Stream())
-                         : std::make_unique<TDicomImageData>(syntax, stream.Stream().ReadBuffer(length)));
+    element.AddFrame(inStream ? std::make_unique<TDicomImageData>(syntax, length, stream.Stream())
+                              : std::make_unique<TDicomImageData>(syntax, stream.ReadBuffer(length)));
     if (element.Parent() && element.Parent()->OnLoadFrame)
         element.Parent()->OnLoadFrame(element);
 }
@@ -74,8 +73,8 @@ void ReadNativeFrames(TDicomAttribute &element, TDicomStream &stream, std::uint3
         return;
     }
     // 8-bit samples sent as big endian words arrive in exchanged pairs.
-    TByteBuffer bytes = stream.Stream().ReadBuffer(length);
-    SwapWords(bytes.Span());
+    TByteBuffer bytes = stream.ReadBuffer(length);
+    SwapBytes(bytes.Span());
     TViewStream swapped(bytes.Span());
     TDicomStream inMemory(swapped, syntax);
     AddNativeFrames(element, inMemory, length, syntax);
@@ -96,9 +95,9 @@ bool IsOffsetTable(TDicomStream &stream, std::uint32_t length)
 bool HoldsWholeValue(TDicomStream &stream, std::uint32_t length)
 {
     // A file that was cut off inside its pixel data still shows its header.
-    if (!stream.Stream().IsFile() || length <= stream.Stream().BytesLeft())
+    if (!stream.Stream().IsFile() || length <= stream.BytesLeft())
         return true;
-    stream.SetPosition(stream.Size());
+    stream.SetPosition(stream.Position() + stream.BytesLeft());
     return false;
 }
 
@@ -139,7 +138,7 @@ void ReadOBData(TDicomAttribute &element, TDicomStream &stream, std::uint32_t le
     if (!element.IsPixelData()) {
         TByteBuffer bytes = stream.ReadBuffer(length);
         if (stream.BigEndian() && HoldsWords(element.VRCode()))
-            SwapWords(bytes.Span());
+            SwapBytes(bytes.Span());
         element.AddOBData(std::move(bytes));
     } else if (length != 0 && HoldsWholeValue(stream, length)) {
         ReadNativeFrames(element, stream, length);
@@ -150,7 +149,7 @@ void ReadFragmentItems(TDicomAttribute &element, TDicomStream &stream)
 {
     const bool pixels = element.IsPixelData();
     const bool loadNow = stream.LoadFrameInThread && stream.Stream().IsFile();
-    for (bool first = true; stream.Position() < stream.Size(); first = false) {
+    for (bool first = true; stream.BytesLeft() > 0; first = false) {
         const std::uint32_t tag = stream.ReadTag();
         if (tag == SequenceDelimiterTag)
             stream.skipBytes(4);

@@ -19,10 +19,10 @@ void WritePadded(TDicomStream &stream, TByteSpan bytes, bool withLength)
         stream.Stream().Write("", 1);
 }
 
-TByteBuffer SwappedWords(TByteSpan bytes)
+TByteBuffer Swapped(TByteSpan bytes, std::size_t valueSize)
 {
     TByteBuffer result = TByteBuffer::CopyOf(bytes);
-    SwapWords(result.Span());
+    SwapBytes(result.Span(), valueSize);
     return result;
 }
 
@@ -52,6 +52,11 @@ private:
     TByteBuffer FStored;
 };
 
+std::size_t SampleSize(const TDicomAttributes &attributes)
+{
+    return static_cast<std::size_t>(std::clamp((attributes.getInteger(0x0028, 0x0100) + 7) / 8, 1, 8));
+}
+
 class TPixelWriter {
 public:
     TPixelWriter(TDicomAttribute &element, TDicomStream &stream);
@@ -72,7 +77,7 @@ private:
     std::size_t FFirst = 0, FEnd;
     TDicomImage *FImage = nullptr; // only when something is transcoded
     bool FTranscodeAll = false;
-    bool FWords; // 16-bit words rather than bytes
+    std::size_t FSampleSize; // in bytes
 };
 
 TPixelWriter::TPixelWriter(TDicomAttribute &element, TDicomStream &stream)
@@ -81,7 +86,7 @@ TPixelWriter::TPixelWriter(TDicomAttribute &element, TDicomStream &stream)
       FValueStart(stream.Position()),
       FSyntax(stream.TransferSyntax),
       FEnd(element.Frames().size()),
-      FWords(element.Parent()->getInteger(0x0028, 0x0100) > 8)
+      FSampleSize(SampleSize(*element.Parent()))
 {
     if (stream.OnlyCurrentFrame >= 0) {
         FFirst = static_cast<std::size_t>(stream.OnlyCurrentFrame);
@@ -108,7 +113,7 @@ void TPixelWriter::WriteNative()
         FStream.Stream().Write("", 1);
     const std::int64_t end = FStream.Position();
     // Bytes may go out as words too, but for big endian ones, where they would be exchanged.
-    const bool asWords = FWords || (FElement.VRCode() != vrOB && FSyntax != tsExplicitBig);
+    const bool asWords = FSampleSize > 1 || (FElement.VRCode() != vrOB && FSyntax != tsExplicitBig);
     CorrectHeader(asWords ? "OW" : "OB", CheckedLength(static_cast<std::uint64_t>(end - FValueStart)));
     FStream.SetPosition(end);
 }
@@ -148,8 +153,8 @@ void TPixelWriter::WriteStoredFrame(const TDicomImageData &frame, bool withLengt
 {
     TByteBuffer holder;
     TByteSpan bytes = frame.StoredBytes(holder);
-    if (FWords && (frame.TransferSyntax() == tsExplicitBig) != (FSyntax == tsExplicitBig)) {
-        holder = SwappedWords(bytes);
+    if (FSampleSize > 1 && (frame.TransferSyntax() == tsExplicitBig) != (FSyntax == tsExplicitBig)) {
+        holder = Swapped(bytes, FSampleSize);
         bytes = holder.Span();
     }
     if (withLength)
@@ -160,18 +165,14 @@ void TPixelWriter::WriteStoredFrame(const TDicomImageData &frame, bool withLengt
 
 void TPixelWriter::WriteTranscodedFrame(std::size_t index, bool withLength)
 {
-    TDicomImageData &frame = *FElement.Frames()[index];
-    TFrameKeeper keeper(frame);
-    if (FImage->GetImagedata(static_cast<int>(index)) != &frame
-        || !FImage->DecompressData(static_cast<int>(index)))
-        throw std::runtime_error("Frame " + std::to_string(index + 1) + " cannot be decoded");
+    const TFrameKeeper keeper(*FElement.Frames()[index]);
     const auto prepared = FImage->PrepareFrameData(static_cast<int>(index));
     if (!IsNativeSyntax(FSyntax)) {
         WritePadded(FStream, EncodeFrame(*FImage, prepared.Bytes, FSyntax, FStream.JpegQuality), withLength);
         return;
     }
-    if (FWords && FSyntax == tsExplicitBig) {
-        const TByteBuffer swapped = SwappedWords(prepared.Bytes);
+    if (FSampleSize > 1 && FSyntax == tsExplicitBig) {
+        const TByteBuffer swapped = Swapped(prepared.Bytes, FSampleSize);
         FStream.Stream().Write(swapped.Data(), swapped.Size());
     } else {
         FStream.Stream().Write(prepared.Bytes.data(), prepared.Bytes.size());
@@ -210,7 +211,7 @@ void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, boo
     const TOBStream *value = element.GetOBData(index);
     const TByteSpan bytes = value ? value->Span() : TByteSpan();
     if (stream.BigEndian() && HoldsWords(element.VRCode()))
-        WritePadded(stream, SwappedWords(bytes).Span(), withLength);
+        WritePadded(stream, Swapped(bytes, 2).Span(), withLength);
     else
         WritePadded(stream, bytes, withLength);
 }

@@ -24,8 +24,7 @@ constexpr std::uint16_t PaletteElements[] = {0x1101, 0x1102, 0x1103, 0x1199, 0x1
 
 } // namespace
 
-TPixelDescription::TPixelDescription(TDicomAttributes &attributes, int syntax,
-                                     const TDicomWriteOptions &options)
+TPixelDescription::TPixelDescription(TDicomAttributes &attributes, int syntax, int onlyCurrentFrame)
     : FAttributes(attributes)
 {
     const TDicomAttribute *pixels = attributes.GetItem(0x7FE0, 0x0010);
@@ -39,7 +38,7 @@ TPixelDescription::TPixelDescription(TDicomAttributes &attributes, int syntax,
         if (image && image->SamplePerPixel() == 3)
             DescribeAsRGB(image->PhotometricInterpretation() == "PALETTE COLOR");
     }
-    if (options.OnlyCurrentFrame >= 0)
+    if (onlyCurrentFrame >= 0)
         Replace(NumberOfFrames).SetAsInteger(0, 1);
 }
 

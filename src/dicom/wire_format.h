@@ -3,10 +3,10 @@
 #include "dicom/dictionary.h"
 #include "dicom/transfer_syntax.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <stdexcept>
-#include <utility>
 
 // How element headers look in a stream (PS3.5 7.1, 7.5).
 
@@ -36,10 +36,11 @@ constexpr bool HoldsWords(std::uint8_t vr)
     return vr == vrOW || vr == vrOW_OB;
 }
 
-inline void SwapWords(std::span<std::uint8_t> bytes)
+// Turns every value of so many bytes round.
+inline void SwapBytes(std::span<std::uint8_t> bytes, std::size_t valueSize = 2)
 {
-    for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
-        std::swap(bytes[i], bytes[i + 1]);
+    for (std::size_t i = 0; i + valueSize <= bytes.size(); i += valueSize)
+        std::ranges::reverse(bytes.subspan(i, valueSize));
 }
 
 inline std::uint32_t CheckedLength(std::uint64_t length)

@@ -3,6 +3,7 @@
 #include "dicom/kit_messages.h"
 #include "dicom/transfer_syntax.h"
 #include "dicom/uid_registry.h"
+#include "dicom/wire_format.h"
 #include "imaging/codecs/jpeg2000_codec.h"
 #include "imaging/codecs/jpeg_codec.h"
 #include "imaging/codecs/jpeg_ls_codec.h"
@@ -70,12 +71,6 @@ TDecodedSamples DecodeInto(TDecoder decoder, TByteSpan data, const TStoredPixels
     TByteBuffer samples(DecodedLength(layout));
     decoder(data, layout, samples.Span());
     return {std::move(samples), layout.BytesPerSample(), UsedBits(pixels)};
-}
-
-void SwapBytes(std::span<std::uint8_t> samples, std::size_t bytesPerSample)
-{
-    for (auto sample = samples.begin(); sample != samples.end(); sample += bytesPerSample)
-        std::reverse(sample, sample + bytesPerSample);
 }
 
 TDecodedSamples DecodeNative(TByteSpan data, int syntax, const TStoredPixels &pixels)

@@ -2,10 +2,7 @@
 
 #include "platform/byte_stream.h"
 
-#include <QProcess>
 #include <QTemporaryDir>
-
-#include <stdexcept>
 
 namespace {
 
@@ -38,16 +35,6 @@ void WriteDicomFile(const QString &fileName, const QString &description)
 }
 
 } // namespace
-
-void RunProgram(const QString &program, const QStringList &arguments)
-{
-    QProcess process;
-    process.setProcessChannelMode(QProcess::MergedChannels);
-    process.start(program, arguments);
-    if (!process.waitForFinished() || process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
-        throw std::runtime_error(
-            (program + ": " + process.errorString() + "\n" + process.readAll()).toStdString());
-}
 
 std::vector<std::uint8_t> ReadAll(const QString &fileName)
 {

@@ -2,7 +2,7 @@
 
 #include "picture.h"
 
-#include <QStringList>
+#include "support/programs.h"
 
 // The same work done by a foreign program: a picture goes in as a native file and
 // comes out as one encoded frame, or the other way round.
@@ -11,7 +11,5 @@ std::vector<std::uint8_t> PeerEncode(const QString &program, const QStringList &
 std::vector<std::uint8_t> PeerDecode(const QString &program, const QString &transferSyntax,
                                      const std::vector<std::uint8_t> &frame, const TPicture &picture);
 
-// Raises with the program's own words when it fails.
-void RunProgram(const QString &program, const QStringList &arguments);
 std::vector<std::uint8_t> ReadAll(const QString &fileName);
 void WriteAll(const QString &fileName, const std::vector<std::uint8_t> &bytes);

@@ -1,5 +1,6 @@
 #include "pictures.h"
 
+#include "support/memory.h"
 #include "support/samples.h"
 
 #include "imaging/dicom_image.h"
@@ -7,8 +8,6 @@
 #include <QDirIterator>
 
 #include <gtest/gtest.h>
-
-#include <fstream>
 
 namespace {
 
@@ -25,14 +24,6 @@ void Open(const TBytes &bytes)
     } catch (const std::exception &error) {
         EXPECT_STRNE(error.what(), "");
     }
-}
-
-std::int64_t ResidentBytes()
-{
-    std::ifstream status("/proc/self/statm");
-    std::int64_t total = 0, resident = 0;
-    status >> total >> resident;
-    return resident * 4096;
 }
 
 } // namespace
@@ -99,12 +90,13 @@ TEST(DamagedFiles, ALargeCineStaysInItsFile)
     file.SetSize(start + length); // takes no room on the disk
     file.Flush();
 
-    const std::int64_t before = ResidentBytes();
+    ASSERT_TRUE(ResetPeakMemory());
+    const std::int64_t before = PeakMemory();
     TDicomDataset cine;
     cine.LoadFromFile(folder.filePath("cine"), true);
     ASSERT_EQ(cine.Attributes().GetItem(0x7FE0, 0x0010)->Frames().size(), std::size_t{frames});
     TDicomImage *image = cine.Attributes().ImageData();
     ASSERT_TRUE(image->DecompressData(frames - 1));
     EXPECT_EQ(image->GetImagedata(frames - 1)->Len(), side * side);
-    EXPECT_LT(ResidentBytes() - before, 16 << 20);
+    EXPECT_LT(PeakMemory() - before, 16 << 20);
 }
