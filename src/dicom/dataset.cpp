@@ -90,6 +90,13 @@ void RemoveGroup(TDicomAttributes &attributes, std::uint16_t group)
     }
 }
 
+// What transcoding may change; a missing planar configuration has a meaning of its own.
+std::string ColourLayout(const TDicomAttributes &attributes)
+{
+    const TDicomAttribute *planes = attributes.GetItem(0x0028, 0x0006);
+    return attributes.GetString(0x0028, 0x0004) + (planes ? planes->GetAsString() : "-");
+}
+
 std::string GeneratedInstanceUID()
 {
     const auto ticks = std::chrono::duration_cast<std::chrono::milliseconds>(
@@ -314,7 +321,7 @@ void TDicomDataset::BackFramesWith(TByteStream &stream, std::int64_t dataStart, 
     const TDicomAttribute *writtenPixels = written.GetItem(0x7FE0, 0x0010);
     if (!writtenPixels || writtenPixels->Frames().size() != pixels->Frames().size())
         throw std::runtime_error("The saved frames cannot be read back");
-    const bool described = written.GetString(0x0028, 0x0004) == FAttributes->GetString(0x0028, 0x0004);
+    const bool described = ColourLayout(written) == ColourLayout(*FAttributes);
     for (std::size_t i = 0; i < pixels->Frames().size(); ++i) {
         TDicomImageData &frame = *pixels->Frames()[i];
         frame.SetStoredPlace(writtenPixels->Frames()[i]->StoredPlace());

@@ -34,7 +34,7 @@ std::uint64_t NativeFrameLength(const TDicomAttribute &element, std::uint32_t le
     const auto sibling = [&](std::uint16_t tag) {
         return static_cast<std::uint64_t>(std::clamp(ValueOfSibling(element, tag), 0, 0xFFFF));
     };
-    const std::uint64_t samples = sibling(0x0002), bits = sibling(0x0100);
+    const std::uint64_t samples = sibling(0x0002) & 0xFF, bits = sibling(0x0100) & 0xFF;
     const std::uint64_t pixels = sibling(0x0010) * sibling(0x0011);
     const std::uint64_t whole = pixels * samples * ((bits + 7) / 8);
     const auto frames = static_cast<std::uint64_t>(FrameCount(element));
@@ -42,7 +42,7 @@ std::uint64_t NativeFrameLength(const TDicomAttribute &element, std::uint32_t le
         return whole;
     const bool halved = element.Parent()->GetString(0x0028, 0x0004).ends_with("_422");
     const std::uint64_t packedBits = pixels * (halved ? 16 : samples * bits);
-    if (packedBits * frames > std::uint64_t{length} * 8)
+    if (packedBits > std::uint64_t{length} * 8 / frames)
         return whole; // cut off
     return packedBits % 8 == 0 ? packedBits / 8 : 0;
 }
@@ -149,6 +149,8 @@ void ReadFragmentItems(TDicomAttribute &element, TDicomStream &stream)
 {
     const bool pixels = element.IsPixelData();
     const bool loadNow = stream.LoadFrameInThread && stream.Stream().IsFile();
+    // Fragments in a native syntax are compressed in a way that nobody told.
+    const int syntax = IsNativeSyntax(stream.TransferSyntax) ? int{tsUnknown} : stream.TransferSyntax;
     for (bool first = true; stream.BytesLeft() > 0; first = false) {
         const std::uint32_t tag = stream.ReadTag();
         if (tag == SequenceDelimiterTag)
@@ -163,8 +165,7 @@ void ReadFragmentItems(TDicomAttribute &element, TDicomStream &stream)
         else if (first && IsOffsetTable(stream, length))
             stream.skipBytes(length);
         else
-            AddFrame(element, stream, stream.TransferSyntax, length,
-                     stream.KeepImageDataInStream && !loadNow);
+            AddFrame(element, stream, syntax, length, stream.KeepImageDataInStream && !loadNow);
     }
     if (pixels && loadNow && element.Parent() && element.Parent()->OnLoadFrameFinish)
         element.Parent()->OnLoadFrameFinish(element);

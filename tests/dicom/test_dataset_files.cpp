@@ -105,31 +105,34 @@ TEST_F(DatasetFiles, SavesOntoTheFileThatHoldsItsFrames)
 
 TEST_F(DatasetFiles, ASavedFileCanBackTheFramesAndGoWithTheObject)
 {
-    const TPictureKind kind{"Colour", "YBR_FULL", 3};
-    TBytes decoded;
-    {
-        TDicomDataset object;
-        MakePicture(object, kind, 2);
-        TDicomSaveOptions options = InSyntax(tsRLE);
-        options.KeepStream = options.MustDelete = true;
-        object.SaveToFile(Path("a"), options);
-        for (const auto &frame : object.Attributes().GetItem(0x7FE0, 0x0010)->Frames()) {
-            EXPECT_TRUE(frame->IsInStream());
-            EXPECT_EQ(frame->TransferSyntax(), tsRLE);
+    for (const int planes : {0, 1}) {
+        const TPictureKind kind{"Colour", planes ? "RGB" : "YBR_FULL", 3};
+        const auto firstFrame = [](TDicomDataset &object) {
+            TDicomImage *image = object.Attributes().ImageData();
+            return image->DecompressData(0) ? BytesOf(image->GetImagedata(0)->Span()) : TBytes();
+        };
+        TDicomDataset original;
+        MakePicture(original, kind, 2);
+        original.Attributes().AddVariant(0x0028, 0x0006, planes);
+        const TBytes expected = firstFrame(original);
+        {
+            TDicomDataset object;
+            MakePicture(object, kind, 2);
+            object.Attributes().AddVariant(0x0028, 0x0006, planes);
+            TDicomSaveOptions options = InSyntax(tsRLE);
+            options.KeepStream = options.MustDelete = true;
+            object.SaveToFile(Path("a"), options);
+            for (const auto &frame : object.Attributes().GetItem(0x7FE0, 0x0010)->Frames()) {
+                EXPECT_TRUE(frame->IsInStream());
+                EXPECT_EQ(frame->TransferSyntax(), tsRLE);
+            }
+            // Transcoding turned the colours into RGB per pixel: the elements must say so too.
+            EXPECT_EQ(object.Attributes().GetString(0x0028, 0x0004), "RGB");
+            EXPECT_EQ(firstFrame(object), expected);
+            EXPECT_TRUE(QFile::exists(Path("a")));
         }
-        // Transcoding turned the colours into RGB: the elements must say so too.
-        EXPECT_EQ(object.Attributes().GetString(0x0028, 0x0004), "RGB");
-        TDicomImage *image = object.Attributes().ImageData();
-        ASSERT_TRUE(image->DecompressData(0));
-        decoded = BytesOf(image->GetImagedata(0)->Span());
-        EXPECT_TRUE(QFile::exists(Path("a")));
+        EXPECT_FALSE(QFile::exists(Path("a")));
     }
-    EXPECT_FALSE(QFile::exists(Path("a")));
-
-    TDicomDataset original;
-    MakePicture(original, kind, 2);
-    original.Attributes().ImageData()->DecompressData(0);
-    EXPECT_EQ(BytesOf(original.Attributes().ImageData()->GetImagedata(0)->Span()), decoded);
 }
 
 TEST_F(DatasetFiles, ReplacesTheBackingFileByJpeg)
