@@ -10,7 +10,6 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
-#include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
@@ -366,7 +365,7 @@ int TQWSock::Read(void *buffer, int count, int timeout)
         const int error = errno;
         if (error == EAGAIN && timeout != 0)
             AcknowledgeNow();
-        if (error == EINTR || (error == EAGAIN && Wait(POLLIN, timeout)))
+        if (error == EINTR || (error == EAGAIN && Wait(POLLIN, timeout) && !FInterrupted))
             continue;
         FLastReadTimeout = true;
         if (error == EAGAIN) {

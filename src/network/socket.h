@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include <netinet/in.h>
+#include <poll.h>
 
 // Size of the blocks in which streams and files are sent and received.
 enum TQWBlockSizeFlags : std::uint8_t {
@@ -111,6 +112,7 @@ public:
     int CountWaiting();
     bool DroppedConnection(); // the peer has closed and nothing is left to read
     bool WaitForData(int timeout);
+    bool WaitReadable(int timeout) const { return ValidSocket() && Wait(POLLIN, timeout); } // -1: for ever
 
     void SetNagle(bool turnOn);
     void SetBlocking(bool turnOn) { FBlocking = turnOn; } // false: reads never wait

@@ -3,6 +3,7 @@
 #include "peer_program.h"
 
 #include "dicom/pictures.h"
+#include "imaging/dicom_image.h"
 #include "network/client.h"
 
 #include <QDir>
@@ -26,6 +27,14 @@ inline std::unique_ptr<TDicomDataset> Picture(int number,
     data.AddVariant(0x0020, 0x000E, study + ".1");
     data.AddVariant(0x0020, 0x0010, "S" + std::to_string(number / 10));
     return object;
+}
+
+// The samples, whatever the syntax.
+inline TBytes Samples(TDicomDataset &object)
+{
+    TDicomImage *image = object.Attributes().ImageData();
+    EXPECT_TRUE(image && image->DecompressData(0));
+    return BytesOf(image->GetImagedata(0)->Span());
 }
 
 template <class TAction>

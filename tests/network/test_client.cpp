@@ -1,7 +1,6 @@
 #include "store_scp.h"
 
 #include "dicom/uid_registry.h"
-#include "imaging/dicom_image.h"
 
 #include <QTemporaryDir>
 
@@ -12,14 +11,6 @@ constexpr int SecondaryCapture = 0x101B, CTImage = 0x1017;
 std::string SyntaxOf(const TDicomDataset &object)
 {
     return object.InfoAttributes().GetString(0x0002, 0x0010);
-}
-
-// The samples, whatever the syntax.
-TBytes Samples(TDicomDataset &object)
-{
-    TDicomImage *image = object.Attributes().ImageData();
-    EXPECT_TRUE(image && image->DecompressData(0));
-    return BytesOf(image->GetImagedata(0)->Span());
 }
 
 } // namespace
