@@ -365,7 +365,8 @@ int TQWSock::Read(void *buffer, int count, int timeout)
         const int error = errno;
         if (error == EAGAIN && timeout != 0)
             AcknowledgeNow();
-        if (error == EINTR || (error == EAGAIN && Wait(POLLIN, timeout) && !FInterrupted))
+        const bool ended = FUDPMode && FInterrupted; // only streams report their end by themselves
+        if (error == EINTR || (error == EAGAIN && Wait(POLLIN, timeout) && !ended))
             continue;
         FLastReadTimeout = true;
         if (error == EAGAIN) {
