@@ -184,8 +184,8 @@ bool TDicomAttribute::readVRHeader(TDicomStream &stream, std::uint32_t &length)
         else if (std::ranges::all_of(letters, [](char c) { return c >= 'A' && c <= 'Z'; }))
             std::ranges::copy(letters, FWireVR);
     }
-    SetVR(vr);
-    const int size = VRValueSize(vr);
+    SetVR(IsPixelData() && !HasLongHeader(vr) ? std::uint8_t{vrOW} : vr);
+    const int size = VRValueSize(FVRCode);
     if (size == 0 || length == UndefinedLength || length % size == 0)
         return true;
     stream.skipBytes(length);
@@ -194,12 +194,12 @@ bool TDicomAttribute::readVRHeader(TDicomStream &stream, std::uint32_t &length)
 
 bool TDicomAttribute::readVRData(TDicomStream &stream, std::uint32_t length)
 {
-    if (length == 0)
-        return true;
     // The content of UN is implicit little endian in every syntax (PS3.5 6.2.2).
     const bool sentAsUN = std::string_view(FWireVR, sizeof FWireVR) == "UN";
     if (sentAsUN)
         std::ranges::fill(FWireVR, '\0');
+    if (length == 0)
+        return true;
     const bool fragments =
         IsPixelData() || (!sentAsUN && (FVRCode == vrOB || FVRCode == vrOW_OB || FVRCode == vrOW));
     const TSyntaxScope scope(stream, sentAsUN && !IsPixelData() ? tsImplicitLittle : stream.TransferSyntax);

@@ -230,6 +230,23 @@ TEST(ElementReader, DecodesUNThroughTheDictionary)
               1);
 }
 
+// What came as UN goes out under its own VR, so that new content has the stream's form.
+TEST(ElementReader, AnEmptyUNTakesNewContent)
+{
+    const TList list = Read("\x08\x00\x40\x11UN\x00\x00\x00\x00\x00\x00"s, tsExplicitLittle);
+    list->GetItem(0x0008, 0x1140)->AddItem().AddVariant(0x0008, 0x1155, "1.2");
+    const TList copy = Read(Written(*list, tsExplicitLittle), tsExplicitLittle);
+    EXPECT_EQ(Dump(*copy), Dump(*list));
+}
+
+TEST(ElementReader, PixelDataUnderAWrongVRStaysWhole)
+{
+    const std::string pixels = Element("\xE0\x7F\x10\x00", "US", "abc");
+    const std::string bytes = Written(*Read(pixels, tsExplicitLittle), tsExplicitLittle);
+    EXPECT_EQ(bytes, "\xE0\x7F\x10\x00OW\x00\x00\x04\x00\x00\x00"
+                     "abc\0"s);
+}
+
 TEST(ElementReader, GoesOnBehindOddElements)
 {
     const std::string name = Element("\x10\x00\x10\x00", "PN", "DOE ");
