@@ -1,6 +1,7 @@
 #include "dicom/dataset.h"
 
 #include "dicom/byte_text.h"
+#include "dicom/functional_groups.h"
 
 #include <charconv>
 #include <cmath>
@@ -36,17 +37,6 @@ TDateTime BirthDateFromAge(std::string_view age, TDateTime study)
     default:
         return EncodeDate(date.Year - count, 1, 1);
     }
-}
-
-const TDicomAttribute *SharedPixelSpacing(const TDicomAttributes &attributes)
-{
-    const auto firstItem = [](const TDicomAttributes *list, std::uint16_t group,
-                              std::uint16_t element) -> const TDicomAttributes * {
-        const TDicomAttribute *sequence = list ? list->GetItem(group, element) : nullptr;
-        return sequence ? sequence->GetAttributes(0) : nullptr;
-    };
-    const TDicomAttributes *measures = firstItem(firstItem(&attributes, 0x5200, 0x9229), 0x0028, 0x9110);
-    return measures ? measures->GetItem(0x0028, 0x0030) : nullptr;
 }
 
 } // namespace
@@ -110,7 +100,7 @@ void TDicomDataset::GetScaleXY(double &scaleX, double &scaleY) const
     if (!spacing)
         spacing = FAttributes->GetItem(0x6911, 0x1020);
     if (!spacing)
-        spacing = SharedPixelSpacing(*FAttributes);
+        spacing = FindSharedFunction(*FAttributes, 0x9110, 0x0030);
     if (spacing) {
         scaleX = spacing->GetAsFloat(1);
         scaleY = spacing->GetAsFloat(0);

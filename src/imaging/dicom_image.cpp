@@ -1,17 +1,11 @@
 #include "imaging/dicom_image.h"
 
+#include "dicom/functional_groups.h"
+
 #include <algorithm>
 #include <stdexcept>
 
 namespace {
-
-const TDicomAttribute *FirstItemElement(const TDicomAttributes &list, std::uint16_t group,
-                                        std::uint16_t sequence, std::uint16_t element)
-{
-    const TDicomAttribute *items = list.GetItem(group, sequence);
-    const TDicomAttributes *first = items ? items->GetAttributes(0) : nullptr;
-    return first ? first->GetItem(group, element) : nullptr;
-}
 
 TDicomAttribute &PixelDataOf(const TDicomAttributes &attributes)
 {
@@ -77,9 +71,9 @@ void TDicomImage::ReadPixelAttributes()
         FPixelPaddingValue = FPixelRepresentation ? padding & 0xFFFF : static_cast<std::int16_t>(padding);
     }
 
-    FRescaleIntercept = FAttributes.getInteger(0x0028, 0x1052);
-    if (const double slope = FAttributes.GetFloat(0x0028, 0x1053); slope != 0)
-        FRescaleSlope = slope;
+    const TRescale rescale = ReadRescale(FAttributes);
+    FRescaleSlope = rescale.Slope;
+    FRescaleIntercept = rescale.Intercept;
     const TDicomAttribute *aspect = FAttributes.GetItem(0x0028, 0x0034);
     if (aspect && aspect->GetCount() >= 2 && aspect->GetAsInteger(0) > 0 && aspect->GetAsInteger(1) > 0) {
         FAspectRatio = double{1} * aspect->GetAsInteger(0) / aspect->GetAsInteger(1);
@@ -103,11 +97,8 @@ void TDicomImage::ReadPixelSpacing()
     const TDicomAttribute *spacing = FAttributes.GetItem(0x0028, 0x0030);
     if (!spacing)
         spacing = FAttributes.GetItem(0x0018, 0x1164);
-    if (!spacing) {
-        const TDicomAttribute *groups = FAttributes.GetItem(0x5200, 0x9229);
-        const TDicomAttributes *shared = groups ? groups->GetAttributes(0) : nullptr;
-        spacing = shared ? FirstItemElement(*shared, 0x0028, 0x9110, 0x0030) : nullptr;
-    }
+    if (!spacing)
+        spacing = FindSharedFunction(FAttributes, 0x9110, 0x0030);
     if (spacing && spacing->GetCount() >= 2) {
         FPixelSpacingY = spacing->GetAsFloat(0) / 10;
         FPixelSpacingX = spacing->GetAsFloat(1) / 10;

@@ -76,6 +76,7 @@ TEST(DicomPictures, EqualThoseOfAnotherProgram)
              "pydicom-data/693_UNCR.dcm",                // a narrow window
              "pydicom-data/JLSL_16_15_1_1F.dcm",         // JPEG-LS
              "pydicom-data/emri_small.dcm",              // the first of ten frames
+             "pydicom-data/eCT_Supplemental.dcm",        // rescaled by its functional groups
              "pydicom/files/SC_rgb_small_odd.dcm",       // padded rows
              "pydicom/files/ExplVR_BigEnd.dcm",          // colour planes
              "pydicom-data/SC_rgb_16bit.dcm",            //

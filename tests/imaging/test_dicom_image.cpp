@@ -54,6 +54,18 @@ TEST(DicomImage, FindsThePixelSizeInEnhancedObjects)
     EXPECT_DOUBLE_EQ(image.Image().PixelSpacingX(), 0.025);
 }
 
+TEST(DicomImage, FindsTheRescaleInEnhancedObjects)
+{
+    for (const std::uint16_t groups : {0x9229, 0x9230}) { // of all frames, or of each
+        TTestImage image(1, 1, 16, {{100, 0}});
+        TDicomAttributes &function =
+            image.Attributes.Add(0x5200, groups).AddItem().Add(0x0028, 0x9145).AddItem();
+        function.AddVariant(0x0028, 0x1052, "-1024");
+        function.AddVariant(0x0028, 0x1053, "2");
+        EXPECT_EQ(image.Image().getPixelValue(nullptr, 0, 0), -824);
+    }
+}
+
 TEST(DicomImage, CanShowOnlySelectedFrames)
 {
     TTestImage image(1, 1, 8, {{0}, {1}, {2}, {3}, {4}});

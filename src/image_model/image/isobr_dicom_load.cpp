@@ -1,6 +1,7 @@
 #include "image_model/image/isobr.h"
 
 #include "dicom/dataset.h"
+#include "dicom/functional_groups.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/palettes.h"
@@ -126,7 +127,7 @@ void TIsobr::ReadDicomWindow(const TDicomAttributes &source)
     };
     FIsobrData.WCenter = read(0x2000, 0x1050);
     FIsobrData.WWidth = read(0x2001, 0x1051);
-    FIsobrData.RescaleIntercept = source.getInteger(0x0028, 0x1052);
+    FIsobrData.RescaleIntercept = ReadRescale(source).Intercept;
 }
 
 void TIsobr::CreateDicomBuffer(int width, int height, int bitCount)

@@ -3,6 +3,7 @@
 #include "database/dicom_text.h"
 #include "dicom/byte_text.h"
 #include "dicom/dataset.h"
+#include "dicom/functional_groups.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/image_routines.h"
 #include "platform/code_page.h"
@@ -132,8 +133,7 @@ void TIsobr::FillHeaderDataFromDicom()
     FDicomHeaderData.NumberSerii = FDicomDataSet->SeriesNumber();
     FDicomHeaderData.NumberImage = FDicomDataSet->ImageNumber();
     FDicomHeaderData.PixelRepresentation = attributes.getInteger(0x0028, 0x0103) == 0;
-    if (const double slope = attributes.GetFloat(0x0028, 0x1053); slope != 0)
-        FDicomHeaderData.RescaleSlope = slope;
+    FDicomHeaderData.RescaleSlope = ReadRescale(attributes).Slope;
     FDicomHeaderData.RepetitionTime = attributes.GetFloat(0x0018, 0x0080);
     FDicomHeaderData.EchoTime = attributes.GetFloat(0x0018, 0x0081);
 

@@ -1,0 +1,42 @@
+#include "dicom/functional_groups.h"
+
+#include "dicom/element_list.h"
+
+namespace {
+
+enum : std::uint16_t { SharedGroups = 0x9229, PerFrameGroups = 0x9230, PixelValueTransformation = 0x9145 };
+
+const TDicomAttributes *FirstItem(const TDicomAttributes *list, std::uint16_t group, std::uint16_t element)
+{
+    const TDicomAttribute *sequence = list ? list->GetItem(group, element) : nullptr;
+    return sequence ? sequence->GetAttributes(0) : nullptr;
+}
+
+const TDicomAttributes *FindFunction(const TDicomAttributes &attributes, std::uint16_t groups,
+                                     std::uint16_t sequence)
+{
+    return FirstItem(FirstItem(&attributes, 0x5200, groups), 0x0028, sequence);
+}
+
+} // namespace
+
+const TDicomAttribute *FindSharedFunction(const TDicomAttributes &attributes, std::uint16_t sequence,
+                                          std::uint16_t element)
+{
+    const TDicomAttributes *function = FindFunction(attributes, SharedGroups, sequence);
+    return function ? function->GetItem(0x0028, element) : nullptr;
+}
+
+TRescale ReadRescale(const TDicomAttributes &attributes)
+{
+    const TDicomAttributes *source = &attributes;
+    if (!attributes.GetItem(0x0028, 0x1052) && !attributes.GetItem(0x0028, 0x1053)) {
+        source = FindFunction(attributes, SharedGroups, PixelValueTransformation);
+        if (!source)
+            source = FindFunction(attributes, PerFrameGroups, PixelValueTransformation);
+        if (!source)
+            return {};
+    }
+    const double slope = source->GetFloat(0x0028, 0x1053);
+    return {slope != 0 ? slope : 1, source->getInteger(0x0028, 0x1052)};
+}

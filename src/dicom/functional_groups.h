@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+class TDicomAttribute;
+class TDicomAttributes;
+
+// Enhanced objects describe their pixels in groups of functions: one for all frames
+// together, and one for each frame.
+
+// An element of group 0028 out of a function that all frames share; null when there is none.
+const TDicomAttribute *FindSharedFunction(const TDicomAttributes &attributes, std::uint16_t sequence,
+                                          std::uint16_t element);
+
+// What makes stored samples modality values, such as Hounsfield units.
+struct TRescale {
+    double Slope = 1;
+    int Intercept = 0;
+};
+// Of the first frame where each one has its own.
+TRescale ReadRescale(const TDicomAttributes &attributes);
