@@ -48,6 +48,7 @@ TDicomImage::TDicomImage(TDicomAttributes &attributes)
     ReadPixelAttributes();
     ReadWindow();
     ReadPixelSpacing();
+    UnpackOverlays();
 }
 
 TDicomImage::~TDicomImage() = default;
@@ -65,6 +66,7 @@ void TDicomImage::ReadPixelAttributes()
     FPlanarConfiguration = StoredPlanarConfiguration(FAttributes);
     FBits = IntegerOr(FAttributes, 0x0100, 8);
     FUseBits = FAttributes.getInteger(0x0028, 0x0101);
+    FHighBit = IntegerOr(FAttributes, 0x0102, FUseBits - 1);
     FPixelRepresentation = FAttributes.getInteger(0x0028, 0x0103) == 0;
     if (FAttributes.GetItem(0x0028, 0x0121)) {
         const int padding = FAttributes.getInteger(0x0028, 0x0120);

@@ -167,6 +167,8 @@ private:
     bool Decompress(TDicomImageData &frame);
     TByteBuffer DecodeGrey(TByteBuffer &stored, int syntax) const;
     TByteBuffer DecodeColour(TByteBuffer &stored, int syntax) const;
+    // Gives words of fewer stored bits their value; codecs have dropped the bits above already.
+    void CompleteWords(std::span<std::uint8_t> samples, bool asStored) const;
     void FitToBufferLength(TDicomImageData &frame) const;
     TByteBuffer ToFloats(TByteSpan words) const;
     TByteBuffer ToStoredWords(TByteSpan floats) const;
@@ -185,6 +187,7 @@ private:
     bool DrawSamples(QImage &bitmap, bool color32);
     void CorrectAspect(QImage &bitmap) const;
     void DrawMarker(QImage &bitmap, bool round) const;
+    void UnpackOverlays();
     void LoadOverlayPlanes();
     void AddOverlayPlane(TByteSpan bits, std::uint16_t group);
     void DrawOverlayPlanes(QImage &bitmap);
@@ -201,7 +204,7 @@ private:
     TDicomAttribute &FPixelData;
     const TDicomImageBufferLength FBufferLength;
     int FWidth = 0, FHeight = 0;
-    int FBits = 8, FUseBits = 0, FSamplesPerPixel = 1, FPlanarConfiguration = 0; // as stored
+    int FBits = 8, FUseBits = 0, FHighBit = 0, FSamplesPerPixel = 1, FPlanarConfiguration = 0; // as stored
     std::string FPhotometricInterpretation;
     TPaletteLookup FPalette; // of PALETTE COLOR images
     bool FPixelRepresentation = true;

@@ -25,6 +25,15 @@ void ExtendSigns(std::span<std::uint8_t> samples, int bitsStored)
     }
 }
 
+// The bits above the stored ones are no part of a sample.
+template <class T>
+void KeepStoredBits(std::span<std::uint8_t> samples, int bitsStored)
+{
+    const int unused = 16 - bitsStored;
+    for (T &word : std::span(reinterpret_cast<T *>(samples.data()), samples.size() / sizeof(T)))
+        word = static_cast<T>(static_cast<T>(word << unused) >> unused);
+}
+
 // The samples to go on with; the stored bytes are only given up here.
 TByteBuffer Take(TDecodedSamples &samples, TByteBuffer &stored, std::size_t length)
 {
@@ -127,11 +136,19 @@ TByteBuffer TDicomImage::DecodeGrey(TByteBuffer &stored, int syntax) const
     } else if (samples.BytesPerSample != layout.BytesPerSample()) {
         throw std::runtime_error("The frame's samples do not fit the image");
     }
-    const bool keepsWords = IsNativeSyntax(syntax) || syntax == tsRLE;
-    if (!keepsWords && !FPixelRepresentation && FBits == 16 && FUseBits > 0 && FUseBits < 16)
-        ExtendSigns(samples.Data.Span(), FUseBits);
-    const TByteSpan view = samples.Data.Empty() ? stored.Span() : samples.Data.Span();
-    return IsFloat() ? ToFloats(view.first(length)) : Take(samples, stored, length);
+    TByteBuffer result = Take(samples, stored, length);
+    if (FBits == 16 && FUseBits > 0 && FUseBits < 16)
+        CompleteWords(result.Span(), IsNativeSyntax(syntax) || syntax == tsRLE);
+    return IsFloat() ? ToFloats(result.Span()) : std::move(result);
+}
+
+void TDicomImage::CompleteWords(std::span<std::uint8_t> samples, bool asStored) const
+{
+    if (!asStored && !FPixelRepresentation)
+        ExtendSigns(samples, FUseBits);
+    else if (asStored && FHighBit == FUseBits - 1)
+        (FPixelRepresentation ? KeepStoredBits<std::uint16_t> : KeepStoredBits<std::int16_t>)(samples,
+                                                                                              FUseBits);
 }
 
 TByteBuffer TDicomImage::DecodeColour(TByteBuffer &stored, int syntax) const

@@ -1,5 +1,6 @@
 #include "imaging/dicom_image.h"
 
+#include "dicom/transfer_syntax.h"
 #include "imaging/bitmap16.h"
 #include "imaging/pixel_kernels.h"
 #include "platform/rounding.h"
@@ -12,6 +13,7 @@
 namespace {
 
 constexpr QRgb OverlayColour = 0xFFFFFF00;
+constexpr std::uint16_t LastOverlay = 0x601E;
 constexpr int UnsetWindowWidth = 128;
 constexpr int MessageSize = 512; // of the picture that says why there is none
 
@@ -195,13 +197,38 @@ void TDicomImage::DrawMarker(QImage &bitmap, bool round) const
     }
 }
 
+// Old files keep overlays in the bits that the samples leave free. They become planes of
+// their own, as in newer files; frames of a film would need one each.
+void TDicomImage::UnpackOverlays()
+{
+    const TDicomImageData &frame = *FPixelData.Frames().front();
+    if (IsColour() || FBits != 16 || ImageArrayCount() > 1 || !IsNativeSyntax(frame.TransferSyntax()))
+        return;
+    for (std::uint16_t group = 0x6000; group <= LastOverlay && FAttributes.GetItem(group, 0x0010);
+         group += 2) {
+        const int bit = FAttributes.getInteger(group, 0x0102);
+        if (FAttributes.getInteger(group, 0x0100) != FBits || FAttributes.GetItem(group, 0x3000)
+            || bit < FUseBits || bit >= FBits || !frame.HasStoredBytes())
+            continue;
+        TByteBuffer holder;
+        const TByteSpan samples = frame.StoredBytes(holder);
+        const std::size_t offset = bit / 8 ^ (frame.TransferSyntax() == tsExplicitBig);
+        TByteBuffer plane = TByteBuffer::Zeroed((samples.size() / 2 + 15) / 16 * 2);
+        for (std::size_t i = 0; i < samples.size() / 2; ++i)
+            plane.Data()[i / 8] |= (samples[2 * i + offset] >> bit % 8 & 1) << i % 8;
+        FAttributes.Add(group, 0x3000).AddOBData(std::move(plane));
+        FAttributes.AddVariant(group, 0x0100, 1);
+        FAttributes.AddVariant(group, 0x0102, 0);
+    }
+}
+
 void TDicomImage::LoadOverlayPlanes()
 {
     if (FOverlaysLoaded)
         return;
     FOverlaysLoaded = true;
-    constexpr int LastGroup = 0x601E;
-    for (std::uint16_t group = 0x6000; group <= LastGroup && FAttributes.GetItem(group, 0x0010); group += 2) {
+    for (std::uint16_t group = 0x6000; group <= LastOverlay && FAttributes.GetItem(group, 0x0010);
+         group += 2) {
         const TDicomAttribute *data = FAttributes.GetItem(group, 0x3000);
         const TOBStream *bits = data ? data->GetOBData(0) : nullptr;
         if (!bits || !FAttributes.GetString(group, 0x0040).starts_with('G'))

@@ -103,6 +103,25 @@ TEST(DicomImages, VoiLookUpTable)
     EXPECT_EQ(image.Lut().size(), 4096u);
 }
 
+TEST(DicomImages, OverlaysLeaveTheSamplesThatTheyAreStoredIn)
+{
+    const auto dicom = TMadeDicom{2, 1, 16}(std::vector<std::uint16_t>{100, 0x1000 | 200});
+    TDicomAttributes &attributes = dicom->Attributes();
+    attributes.AddVariant(0x0028, 0x0101, 12);
+    attributes.AddVariant(0x0028, 0x0102, 11);
+    attributes.AddVariant(0x6000, 0x0010, 1);
+    attributes.AddVariant(0x6000, 0x0011, 2);
+    attributes.AddVariant(0x6000, 0x0040, "G");
+    attributes.AddVariant(0x6000, 0x0100, 16);
+    attributes.AddVariant(0x6000, 0x0102, 12);
+    TIsobr image;
+    image.LoadDicomImage(*dicom);
+    EXPECT_EQ(PixelsOf(image), (std::vector<int>{100, 200}));
+    EXPECT_EQ(image.PlotnMax(), 200);
+    ASSERT_TRUE(image.HasOverlay());
+    EXPECT_EQ(image.DicomDataset()->Attributes().GetItem(0x6000, 0x3000)->GetOBData(0)->Span()[0], 0b10);
+}
+
 TEST(DicomImages, FilmKeepsItsFramesInAFile)
 {
     const auto dicom = TMadeDicom{1, 1, 8, 1, "MONOCHROME1"}(TBytes{1}, TBytes{2}, TBytes{3});

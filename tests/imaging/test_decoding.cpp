@@ -241,6 +241,24 @@ TEST(Decoding, CutNativeFramesEndInBlackButEmptyOnesRaise)
     EXPECT_ANY_THROW(TTestImage(16, 1, 1, {{1, 2}}).Samples()) << "eight samples in a byte";
 }
 
+TEST(Decoding, BitsAboveTheStoredOnesAreNoPartOfASample)
+{
+    struct TCase {
+        int Stored, HighBit, Signed;
+        std::vector<std::uint16_t> Words, Samples;
+    };
+    const TCase cases[] = {
+        {12, 11, 1, {0x0FFF, 0x07FF, 0x1800, 0xF800}, {0xFFFF, 0x07FF, 0xF800, 0xF800}},
+        {12, 11, 0, {0x0FFF, 0x1001, 0xF800, 0}, {0x0FFF, 0x0001, 0x0800, 0}},
+        {12, 15, 0, {0xFFF0, 0x1000, 0, 0}, {0xFFF0, 0x1000, 0, 0}}, // the stored ones are the upper ones
+    };
+    for (const TCase &test : cases) {
+        TTestImage image(4, 1, 16, {BytesOf(test.Words)});
+        image.Set(0x0101, test.Stored).Set(0x0102, test.HighBit).Set(0x0103, test.Signed);
+        EXPECT_EQ(image.Samples(), BytesOf(test.Samples)) << test.Signed << " " << test.HighBit;
+    }
+}
+
 TEST(Decoding, FreedFramesAreNoPictures)
 {
     TTestImage image(2, 1, 8, {{1, 2}});

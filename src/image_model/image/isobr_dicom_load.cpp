@@ -82,8 +82,10 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
     const std::scoped_lock lock(FLock);
     FreeIsobr();
     try {
-        CopyDicomDatasetWithoutPixels(dataset);
         ReadDicomImage(dataset.Attributes(), onlyFirstFrame);
+        CopyDicomDatasetWithoutPixels(dataset);
+        if (!Empty())
+            DescribePixels(FDicomDataSet->Attributes(), BitCount());
         FillHeaderDataFromDicom();
     } catch (...) {
         FreeIsobr();
@@ -106,8 +108,7 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     FDicomImageDataType = modality == "SR" ? ditStructuredReportWithImage : ditImage;
 
     TDicomImage &frames = *source.ImageData();
-    const int bitCount = BufferBitCount(frames);
-    CreateDicomBuffer(frames.Width(), frames.Height(), bitCount);
+    CreateDicomBuffer(frames.Width(), frames.Height(), BufferBitCount(frames));
     FDicomHeaderData.PixelRepresentation = frames.PixelRepresentation();
     const double frameTime = source.GetFloat(0x0018, 0x1063); // milliseconds
     FKinoFrameRate = frameTime > 0 ? 1000 / frameTime : 25;
@@ -116,7 +117,6 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
         FIsobrData.TipPalette = frames.PhotometricInterpretation() == "MONOCHROME1" ? tpInvers : tpGray;
         WriteColorTable(MakeTypePalette(FIsobrData.TipPalette));
     }
-    DescribePixels(FDicomDataSet->Attributes(), bitCount);
 }
 
 void TIsobr::ReadDicomWindow(const TDicomAttributes &source)
