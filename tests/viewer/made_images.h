@@ -4,7 +4,6 @@
 #include "image_model/image/study_item.h"
 #include "imaging/frame.h"
 
-#include <cmath>
 #include <cstring>
 
 // An image as a device would have sent it.
@@ -13,7 +12,8 @@ struct TMadeImage {
     int NumberSerii = 1, NumberIsobr = 1;
     int Width = 64, Height = 64;
     double PixelSpacing = 0.5;
-    bool HasPlace = true; // in the patient
+    double PositionY = 0;                                 // millimetres; slices lie 2 mm apart along z
+    std::vector<double> Orientation = {1, 0, 0, 0, 1, 0}; // empty: no place in the patient
     int WindowWidth = 400, WindowCenter = 40;
     std::function<int(int x, int y)> Value = [](int, int) { return 40; }; // modality values
     std::vector<std::pair<std::uint32_t, std::string>> Elements = {}; // further ones: group << 16 | element
@@ -33,16 +33,15 @@ struct TMadeImage {
             for (std::size_t i = 0; i < values.size(); ++i)
                 item.SetAsString(static_cast<int>(i), std::to_string(values[i]));
         };
-        attributes.AddVariant(0x0008, 0x0005, "ISO_IR 144");
+        attributes.AddVariant(0x0008, 0x0005, "ISO_IR 192");
         attributes.AddVariant(0x0008, 0x0018, SOPInstanceUID());
         attributes.AddVariant(0x0008, 0x0060, Modality);
         attributes.AddVariant(0x0020, 0x000E, "1.2.3." + std::to_string(NumberSerii));
         attributes.AddVariant(0x0020, 0x0011, NumberSerii);
         attributes.AddVariant(0x0020, 0x0013, NumberIsobr);
-        if (HasPlace) {
-            setNumbers(0x0020, 0x0032, {0, 0, 2.0 * NumberIsobr});
-            setNumbers(0x0020, 0x0037, {1, 0, 0, 0, 1, 0});
-        }
+        setNumbers(0x0020, 0x0032, {0, PositionY, 2.0 * NumberIsobr});
+        if (!Orientation.empty())
+            setNumbers(0x0020, 0x0037, Orientation);
         attributes.AddVariant(0x0028, 0x0002, 1);
         attributes.AddVariant(0x0028, 0x0004, "MONOCHROME2");
         attributes.AddVariant(0x0028, 0x0010, Height);
@@ -84,20 +83,4 @@ inline IProtocolItem MakeStudy()
     data.PatientName = "Щербакова Юлия Фёдоровна";
     data.PatientDateOfBirth = EncodeDate(1961, 12, 4);
     return std::make_shared<TProtocolItem>(data, 1);
-}
-
-// A slice through a trunk: air, soft tissue, lungs, bone, and lines one pixel wide.
-inline int TrunkValue(int x, int y, int size, int number)
-{
-    const auto inside = [=](double cx, double cy, double rx, double ry) {
-        return std::hypot((x * 1.0 / size - cx) / rx, (y * 1.0 / size - cy) / ry) < 1;
-    };
-    const double breath = 0.02 * std::sin(number / 8.0);
-    if (!inside(0.5, 0.5, 0.46, 0.34))
-        return -1000;
-    if (inside(0.5, 0.74, 0.045, 0.045))
-        return x % 2 ? 900 : 500;
-    if (inside(0.3, 0.47, 0.13 + breath, 0.2) || inside(0.7, 0.47, 0.13 + breath, 0.2))
-        return (x / 4 + y / 4) % 16 ? -850 : -500;
-    return 30 + (x * 7 + y * 13) % 20;
 }

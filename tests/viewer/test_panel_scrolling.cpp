@@ -1,3 +1,4 @@
+#include "support/dialog_answers.h"
 #include "viewer/panel_window.h"
 
 #include <gtest/gtest.h>
@@ -86,6 +87,43 @@ TEST(PanelScrolling, EveryImageKeepsExactlyTheReferencesOfItsViews)
         EXPECT_EQ(PixelReferences(*image), 1);
 }
 
+TEST(PanelScrolling, PixelsAreReadOnceAndUnreadableOnesHoldNothingUp)
+{
+    struct TStore : TPixelStore {
+        std::size_t ReadImagePixels(std::int64_t position, std::span<std::uint8_t> pixels) override
+        {
+            ++Reads;
+            if (position == 4)
+                throw std::runtime_error("unreadable");
+            return pixels.size();
+        }
+        std::int64_t SaveImagePixels(std::int64_t, std::span<const std::uint8_t>, std::int64_t) override
+        {
+            return 0;
+        }
+        int Reads = 0;
+    };
+    const auto store = std::make_shared<TStore>();
+    TPanelWindow window;
+    TPanelImage &panel = window.Panel();
+    panel.SetColRowCount(3, 1);
+    for (int i = 1; i <= 6; ++i) {
+        const IIsobr image = window.Load({.NumberIsobr = i});
+        image->SetPixelPlace({store, i});
+        image->ReleaseImgRef(); // as the loader does
+    }
+    // Images 1 to 3 are in memory.
+    panel.ScrollImages(2);
+    EXPECT_EQ(store->Reads, 2);
+    EXPECT_EQ(Shown(panel), (TNumbers{3, 4, 5}));
+    panel.ScrollImages(1);
+    EXPECT_EQ(store->Reads, 4); // the unreadable one is tried again
+
+    WhenAsked([](QWidget &dialog) { dialog.close(); });
+    QTest::qWait(0);
+    EXPECT_FALSE(QApplication::activeModalWidget());
+}
+
 TEST(PanelScrolling, ANewGridKeepsTheActiveImageOnTheScreen)
 {
     const struct {
@@ -157,7 +195,7 @@ TEST(PanelScrolling, SynchronisedSeriesFollowByTheirPlaceInThePatient)
         };
         add(0, {.NumberIsobr = i});
         add(1, {.NumberSerii = 2, .NumberIsobr = i * 3}); // thicker slices
-        add(2, {.NumberSerii = 3, .NumberIsobr = i, .HasPlace = false});
+        add(2, {.NumberSerii = 3, .NumberIsobr = i, .Orientation = {}});
     }
     window.Panel(2).ScrollImages(5);
     window.Panel(0).SetActive(true);

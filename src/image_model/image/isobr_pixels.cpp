@@ -14,10 +14,9 @@
 int TIsobr::AddImgRef()
 {
     const std::scoped_lock lock(FLock);
-    ++FRefCountChache;
-    if (FRefCountChache > 0 && !Empty() && FDIB.Bits.Empty())
-        ReloadPixels();
-    return FRefCountChache;
+    if (FRefCountChache >= 0 && !Empty() && FDIB.Bits.Empty())
+        ReloadPixels(); // raises before the reference counts
+    return ++FRefCountChache;
 }
 
 int TIsobr::ReleaseImgRef()

@@ -234,7 +234,7 @@ void TImageView::FitImageViewArea(TIsobrListPanelItem &item, const TImageView &v
     const int width = item.Isobr->Width(), height = item.Isobr->Height();
     if (room.Empty() || width <= 0 || height <= 0)
         return;
-    const double zoomX = room.Width() / width, zoomY = room.Height() / height;
+    const double zoomX = double{room.Width()} / width, zoomY = double{room.Height()} / height;
     area.Zoom = area.ZoomMode == zmMax ? std::min(zoomX, zoomY) : std::max(zoomX, zoomY);
     area.ImageViewPos = MakePointF(room.Left + (room.Width() - width * area.Zoom) / 2,
                                    room.Top + (room.Height() - height * area.Zoom) / 2);

@@ -63,7 +63,7 @@ public:
     int MeasuringFontSize() override { return FMeasuringFontSize; }
     void SetMeasuringCursor(const QCursor &cursor) override;
 
-    // They take the mouse from the view.
+    // They take the mouse from the view, which still ends its drag at a release.
     TViewMouseEvent OnMouseDown, OnMouseMove, OnMouseUp;
 
 protected:
@@ -94,6 +94,7 @@ private:
 
     bool OverSelectMark(QPoint pos) const;
     ThxCustomMeasuringTool *MeasuringTool() const; // that has the mouse
+    void PressImage(QMouseEvent &event);
     bool CaptureMeasuringTool(const QMouseEvent &event);
     void ReleaseMeasuringTool(ThxCustomMeasuringTool &tool, const QMouseEvent &event);
     void StartDrag(QMouseEvent &event);

@@ -66,24 +66,28 @@ void TImageView::mousePressEvent(QMouseEvent *event)
     if (bar.isVisible() && !bar.hasFocus())
         bar.setFocus(Qt::MouseFocusReason);
     FMouseEventMode = bmModeNone;
-    if (FItem || FParentPanel->PanelType() != ptView)
-        SetActive(true);
-    else
+    if (!FItem && FParentPanel->PanelType() == ptView) {
         FParentPanel->SetActive(true);
-
-    constexpr auto bothButtons = Qt::LeftButton | Qt::RightButton;
-    if (!FItem && FParentPanel->PanelType() == ptView)
         return;
-    if (OnMouseDown) {
+    }
+    SetActive(true);
+    if (OnMouseDown)
         OnMouseDown(*this, *event);
-    } else if (button & bothButtons && (event->buttons() & bothButtons) == bothButtons) {
-        SaveMousePos = event->pos();
+    else
+        PressImage(*event);
+}
+
+void TImageView::PressImage(QMouseEvent &event)
+{
+    constexpr auto bothButtons = Qt::LeftButton | Qt::RightButton;
+    const bool isLeft = event.button() == Qt::LeftButton;
+    if (event.button() & bothButtons && (event.buttons() & bothButtons) == bothButtons) {
+        SaveMousePos = event.pos();
         FMouseEventMode = bmScrollImages;
-    } else if (button == Qt::LeftButton
-               && (OverSelectMark(event->pos()) || event->modifiers() & Qt::ControlModifier)) {
+    } else if (isLeft && (OverSelectMark(event.pos()) || event.modifiers() & Qt::ControlModifier)) {
         SetSelected(!Selected());
-    } else if (!CaptureMeasuringTool(*event)) {
-        StartDrag(*event);
+    } else if (!CaptureMeasuringTool(event)) {
+        StartDrag(event);
     }
 }
 

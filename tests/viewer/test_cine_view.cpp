@@ -1,0 +1,60 @@
+#include "viewer/panel_window.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+IIsobr MakeCine(const IProtocolItem &study, int frames)
+{
+    TIsobrItemList images;
+    for (int i = 0; i < frames; ++i)
+        images.Add(TMadeImage{.Value = [i](int, int) { return i * 40 - 160; }}(study));
+    const auto cine = std::make_shared<TIsobr>();
+    cine->SetProtocol(study);
+    cine->CreateImageKinoFromImageList(images);
+    cine->SetWindowWidth(400);
+    cine->SetWindowCenter(40);
+    return cine;
+}
+
+} // namespace
+
+TEST(CineView, TheWheelAndBothButtonsStepItsFrames)
+{
+    TPanelWindow window(1, {400, 300}, {.ShowInfoMode = 0});
+    window.Panel().SetColRowCount(1, 1);
+    const IIsobr cine = MakeCine(window.Study, 10);
+    window.List.AddNewIsobr(cine, false, 0);
+    window.Panel().AddIsobrSortSetIndex(cine);
+    TImageView &view = window.View();
+    const auto middleGrey = [&] { return qGray(view.grab().toImage().pixel(view.GetViewRect().center())); };
+
+    // The picture keeps clear of the bar for the frames.
+    EXPECT_LT(view.GetViewRect().width(), view.width());
+    const TImagingParams params = view.ImagingParams();
+    EXPECT_FLOAT_EQ(params.ImageSourceRect.Width(), 64);
+    EXPECT_EQ(middleGrey(), 0);
+
+    window.Press(view, {50, 50}, Qt::RightButton);
+    EXPECT_TRUE(view.MouseWheel(-1));
+    EXPECT_TRUE(view.MouseWheel(-1));
+    EXPECT_TRUE(view.MouseWheel(1));
+    window.Release(view, {50, 50}, Qt::RightButton);
+    EXPECT_EQ(window.SelectMenus, 0);
+    EXPECT_EQ(cine->KinoCurrentFrame(), 1);
+    EXPECT_NEAR(middleGrey(), 25, 2);
+
+    window.Press(view, {50, 50}, Qt::LeftButton);
+    window.Press(view, {50, 50}, Qt::RightButton);
+    QMouseEvent move(QEvent::MouseMove, QPointF(50, 53), view.mapToGlobal(QPointF(50, 53)), Qt::NoButton,
+                     Qt::LeftButton | Qt::RightButton, Qt::ShiftModifier);
+    QApplication::sendEvent(&view, &move);
+    EXPECT_EQ(cine->KinoCurrentFrame(), 4);
+    window.Release(view, {50, 53}, Qt::LeftButton);
+    window.Release(view, {50, 53}, Qt::RightButton);
+
+    window.Load({.NumberSerii = 1});
+    window.Panel().ScrollImages(0);
+    EXPECT_EQ(view.GetViewRect().width(), view.width());
+    EXPECT_FALSE(view.MouseWheel(-1));
+}
