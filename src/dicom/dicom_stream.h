@@ -63,6 +63,14 @@ public:
             result = static_cast<T>(result << 8 | (value & 0xFF));
         return result;
     }
+    float Ordered(float value) const
+    {
+        return std::bit_cast<float>(Ordered(std::bit_cast<std::uint32_t>(value)));
+    }
+    double Ordered(double value) const
+    {
+        return std::bit_cast<double>(Ordered(std::bit_cast<std::uint64_t>(value)));
+    }
 
     int TransferSyntax;
     bool KeepImageDataInStream = false;

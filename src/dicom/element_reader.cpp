@@ -39,9 +39,7 @@ std::vector<TValue> Numbers(const TDicomStream &stream, std::string_view bytes)
     for (std::size_t i = 0; i < values.size(); ++i) {
         TWire wire;
         std::memcpy(&wire, bytes.data() + i * sizeof wire, sizeof wire);
-        if constexpr (std::is_integral_v<TWire>)
-            wire = stream.Ordered(wire); // floating values have one byte order in every syntax
-        values[i] = static_cast<TValue>(wire);
+        values[i] = static_cast<TValue>(stream.Ordered(wire));
     }
     return values;
 }

@@ -20,11 +20,8 @@ template <class TWire, class TValue>
 void WriteNumbers(TDicomStream &stream, const std::vector<TValue> &values)
 {
     std::vector<TWire> wire(values.size());
-    for (std::size_t i = 0; i < values.size(); ++i) {
-        wire[i] = static_cast<TWire>(values[i]);
-        if constexpr (std::is_integral_v<TWire>)
-            wire[i] = stream.Ordered(wire[i]);
-    }
+    for (std::size_t i = 0; i < values.size(); ++i)
+        wire[i] = stream.Ordered(static_cast<TWire>(values[i]));
     stream.Stream().Write(wire.data(), wire.size() * sizeof(TWire));
 }
 
