@@ -2,13 +2,17 @@
 #include "dicom/dataset.h"
 #include "imaging/frame.h"
 #include "network/client.h"
+#include "network/dicom_server.h"
 
 #include <QCoreApplication>
+#include <QFile>
+#include <QFileInfo>
 #include <QTemporaryDir>
 
 #include <benchmark/benchmark.h>
 
-// Sending a CT study over loopback to a foreign server that writes it to the disk.
+// A CT study over loopback: to a foreign server that writes it to the disk, and from a
+// foreign client.
 
 namespace {
 
@@ -76,18 +80,70 @@ void Count(benchmark::State &state)
     state.SetBytesProcessed(state.iterations() * Slices * Size * Size * 2);
 }
 
-// What the foreign client takes with the same server.
-void SendByStorescu(benchmark::State &state)
+void RunStorescu(benchmark::State &state, int port)
 {
     const TStudy &study = Study();
-    const TServer server;
     qputenv("TCP_NODELAY", "1");
     for (auto _ : state)
         if (QProcess::execute("storescu",
-                              {"-q", "+sd", "127.0.0.1", QString::number(server.Port()), study.Folder.path()})
+                              {"-q", "+sd", "127.0.0.1", QString::number(port), study.Folder.path()})
             != 0)
             state.SkipWithError("storescu failed");
     Count(state);
+}
+
+// What the two foreign programs take with each other.
+void SendByStorescu(benchmark::State &state)
+{
+    const TServer server;
+    RunStorescu(state, server.Port());
+}
+
+void Receive(benchmark::State &state, std::function<void(TDicomServerCore &, const QString &folder)> setUp)
+{
+    const QTemporaryDir folder;
+    TDicomServerCore server;
+    server.ServerPort = 0;
+    setUp(server, folder.path());
+    server.Start();
+    RunStorescu(state, server.LocalPort());
+}
+
+void ReceiveDataSetsAndSave(benchmark::State &state)
+{
+    Receive(state, [](TDicomServerCore &server, const QString &folder) {
+        server.OnDicomImage = [folder](TDicomClientThread &thread, const std::string &,
+                                       std::unique_ptr<TDicomDataset> image) {
+            // As the foreign server writes them: SaveToFile would wait for the disk as well.
+            TFileStream file(folder + "/" + QString::fromStdString(image->ImageUID()), TFileMode::Create);
+            image->SaveToStream(file);
+            file.Flush();
+            thread.Association().SendStatus(0);
+        };
+    });
+}
+
+void ReceiveDataSets(benchmark::State &state)
+{
+    Receive(state, [](TDicomServerCore &server, const QString &) {
+        server.OnDicomImage = [](TDicomClientThread &thread, const std::string &,
+                                 std::unique_ptr<TDicomDataset>) { thread.Association().SendStatus(0); };
+    });
+}
+
+// Undecoded, as the server can hand them over.
+void ReceiveFiles(benchmark::State &state)
+{
+    Receive(state, [](TDicomServerCore &server, const QString &folder) {
+        server.OnDicomAssociation = [folder](TDicomClientThread &thread, const std::string &,
+                                             const TRequest &, int &) {
+            thread.OnClientThreadNewDicomImage = [folder](TDicomClientThread &session, const QString &name,
+                                                          std::int64_t, int) {
+                QFile::rename(name, folder + "/" + QFileInfo(name).fileName());
+                session.Association().SendStatus(0);
+            };
+        };
+    });
 }
 
 template <class TSend>
@@ -130,6 +186,9 @@ void SendLoadedDataSets(benchmark::State &state)
 }
 
 BENCHMARK(SendByStorescu)->Unit(benchmark::kMillisecond)->UseRealTime()->MinWarmUpTime(1);
+BENCHMARK(ReceiveDataSets)->Unit(benchmark::kMillisecond)->UseRealTime()->MinWarmUpTime(1);
+BENCHMARK(ReceiveDataSetsAndSave)->Unit(benchmark::kMillisecond)->UseRealTime()->MinWarmUpTime(1);
+BENCHMARK(ReceiveFiles)->Unit(benchmark::kMillisecond)->UseRealTime()->MinWarmUpTime(1);
 BENCHMARK(SendFiles)->Unit(benchmark::kMillisecond)->UseRealTime()->MinWarmUpTime(1);
 BENCHMARK(SendFilesToDelayingServer)->Unit(benchmark::kMillisecond)->UseRealTime()->MinWarmUpTime(1);
 BENCHMARK(SendLoadedDataSets)->Unit(benchmark::kMillisecond)->UseRealTime()->MinWarmUpTime(1);

@@ -137,8 +137,6 @@ std::string TAssociateParameters::RolesText() const
 
 std::uint8_t TRequest::addPresentationContext(int abstractSyntax, std::span<const int> transferSyntaxes)
 {
-    if (getPresentationContexts() >= MaxContexts)
-        throw std::runtime_error("An association has at most 128 presentation contexts");
     const auto id = static_cast<std::uint8_t>(2 * getPresentationContexts() + 1);
     std::vector<TUIDEntry> entries;
     std::ranges::transform(transferSyntaxes, std::back_inserter(entries),
@@ -150,6 +148,8 @@ std::uint8_t TRequest::addPresentationContext(int abstractSyntax, std::span<cons
 void TRequest::addPresentationContext(std::uint8_t id, TUIDEntry abstractSyntax,
                                       std::vector<TUIDEntry> transferSyntaxes)
 {
+    if (getPresentationContexts() >= MaxContexts)
+        throw std::runtime_error("An association has at most 128 presentation contexts");
     FContexts.push_back({id, std::move(abstractSyntax), std::move(transferSyntaxes)});
 }
 

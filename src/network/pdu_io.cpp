@@ -25,8 +25,8 @@ enum : int {
 constexpr std::size_t TitleLength = 16;
 constexpr std::size_t ReservedLength = 32;
 constexpr int ProtocolVersion = 1;
-// 128 contexts with dozens of syntaxes each stay well below it.
-constexpr std::uint32_t MaxAssociatePdu = 1 << 20;
+// 128 contexts with dozens of syntaxes each stay below it.
+constexpr std::uint32_t MaxAssociatePdu = 1 << 18;
 
 class TItemWriter {
 public:

@@ -46,13 +46,7 @@ protected:
     void Echo() { EXPECT_NO_THROW(RunProgram("echoscu", Address())); }
     std::unique_ptr<TBrlDicomConnection> Connection(const std::string &title = "VIEWER") const
     {
-        auto connection = std::make_unique<TBrlDicomConnection>();
-        connection->Port = Server.LocalPort();
-        connection->CallingTitle = title;
-        connection->CalledTitle = "SERVER";
-        connection->CanRetryConnected = false;
-        connection->SetReceiveTimeout(20000);
-        return connection;
+        return ConnectionTo(Server.LocalPort(), title);
     }
     bool Logged(const std::string &text)
     {

@@ -48,6 +48,17 @@ std::string FailureOf(TAction action)
     return {};
 }
 
+inline std::unique_ptr<TBrlDicomConnection> ConnectionTo(int port, const std::string &callingTitle = "VIEWER")
+{
+    auto connection = std::make_unique<TBrlDicomConnection>();
+    connection->Port = port;
+    connection->CallingTitle = callingTitle;
+    connection->CalledTitle = "SERVER";
+    connection->CanRetryConnected = false;
+    connection->SetReceiveTimeout(20000);
+    return connection;
+}
+
 class TStoreScp {
 public:
     explicit TStoreScp(const QStringList &options = {}, const QString &title = "STORESCP")
@@ -57,16 +68,7 @@ public:
     {
     }
 
-    std::unique_ptr<TBrlDicomConnection> Connection() const
-    {
-        auto connection = std::make_unique<TBrlDicomConnection>();
-        connection->Port = FProgram.Port();
-        connection->CallingTitle = "VIEWER";
-        connection->CalledTitle = "STORESCP";
-        connection->CanRetryConnected = false;
-        connection->SetReceiveTimeout(20000);
-        return connection;
-    }
+    std::unique_ptr<TBrlDicomConnection> Connection() const { return ConnectionTo(FProgram.Port()); }
     int Port() const { return FProgram.Port(); }
     QStringList Files() const { return QDir(FFolder.path()).entryList(QDir::Files); }
     std::unique_ptr<TDicomDataset> Received(int index = 0) const

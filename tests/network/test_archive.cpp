@@ -22,12 +22,8 @@ protected:
 
     std::unique_ptr<TBrlDicomConnection> Connection() const
     {
-        auto connection = std::make_unique<TBrlDicomConnection>();
-        connection->Port = FArchive.Port();
-        connection->CallingTitle = "VIEWER";
+        auto connection = ConnectionTo(FArchive.Port());
         connection->CalledTitle = "ARCHIVE";
-        connection->CanRetryConnected = false;
-        connection->SetReceiveTimeout(20000);
         return connection;
     }
 

@@ -122,6 +122,7 @@ TEST_F(TcpServer, PooledThreadsServeOneConnectionAfterTheOther)
     Server.Resume();
     char c;
     EXPECT_EQ(early->Read(&c, 1, Patience), 1);
+    Server.Stop(); // its threads use what this test holds
 }
 
 TEST_F(TcpServer, TellsWhenItIsIdle)
