@@ -115,7 +115,7 @@ TEST_F(ViewerWindow, ShowsTheValueUnderTheMouse)
 TEST_F(ViewerWindow, ClosesWhileItLoads)
 {
     Open(60);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return Frame().Images().Count() > 2; }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Panel().IsobrListPanel().Count() > 2; }));
     WhenAsked([](QWidget &dialog) { Click(dialog, "Cancel"); });
     Window->close();
     EXPECT_TRUE(Window->isVisible());
@@ -130,7 +130,8 @@ TEST_F(ViewerWindow, ClosesWhileItLoads)
 TEST_F(ViewerWindow, ReportsADamagedFileAndShowsTheRest)
 {
     WriteSampleStudy(Package.path(), {3, 64});
-    QFile::resize(LocalPath(ReadPackageImages(Package.filePath("Images.cds"))[2].FileName), 500);
+    QFile slice(LocalPath(ReadPackageImages(Package.filePath("Images.cds"))[2].FileName));
+    slice.resize(slice.size() - 1);
     Window = new TfrmAnalisIsobr(DataModule, raImageViewer);
     QString message;
     WhenAsked([&](QWidget &dialog) {

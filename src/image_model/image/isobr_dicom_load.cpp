@@ -15,6 +15,14 @@ namespace {
 
 constexpr std::string_view EncapsulatedPDF = "1.2.840.10008.5.1.4.1.1.104.1";
 
+// The data set describes a picture whose pixels are missing: the file was cut off.
+bool HasLostItsPixels(const TDicomAttributes &attributes)
+{
+    const TDicomAttribute *pixels = attributes.GetItem(0x7FE0, 0x0010);
+    return pixels && pixels->Frames().empty() && attributes.getInteger(0x0028, 0x0010) > 0
+           && attributes.getInteger(0x0028, 0x0011) > 0;
+}
+
 // Colour of any depth is decoded to 8-bit samples.
 bool HasUsableImage(TDicomAttributes &attributes)
 {
@@ -100,6 +108,8 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
         FDicomImageDataType = modality == "SEG" ? ditSegmentationData : ditPDFData;
         return;
     }
+    if (HasLostItsPixels(source))
+        throw std::runtime_error("Файл обрывается до конца изображения.");
     ReadDicomWindow(source);
     if (!HasUsableImage(source)) {
         FDicomImageDataType = ditOther;

@@ -94,6 +94,12 @@ void TStatusLine::ShowPixel(int x, int y, const QString &value)
     FValue->setText(value);
 }
 
+void TStatusLine::ClearPixel()
+{
+    for (QLabel *field : {FX, FY, FValue})
+        field->clear();
+}
+
 void TStatusLine::ShowPalette(TPaletteType palette)
 {
     FPalette->SetPalette(palette);

@@ -14,6 +14,7 @@ public:
     explicit TStatusLine(QWidget *parent);
 
     void ShowPixel(int x, int y, const QString &value);
+    void ClearPixel();
     void ShowPalette(TPaletteType palette); // tpCustom: plain grey
 
     QProgressBar *const StudyProgress, *const ImageProgress;

@@ -30,8 +30,13 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
       FStatusLine(new TStatusLine(this))
 {
     TFrameSettings &settings = FrameSettings();
-    if (mode != raImageViewer) // which leaves no trace where it is started from
+    if (mode == raImageViewer) { // leaves no settings where it is started from
+        settings.PanelsConfig = {};
+        settings.PanelsMPRConfig = {};
+        settings.SeriesPanelSize = 200;
+    } else {
         settings.LoadFrameSettings(dataModule.ConfigFileName());
+    }
 
     FPanelIsobr = std::make_unique<TfrmPanelImageAll>(this, *this, &FIsobrList, PanelOptions(settings));
     CreatePanels(settings.PanelsConfig);
@@ -61,10 +66,16 @@ void TframeAnalisIsobr::CreatePanels(const TPanelsConfig &layout)
 
 void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 {
-    if (!(flags & icfPalette) || panel->PanelImageOwner() != FPanelIsobr.get())
+    if (panel->PanelImageOwner() != FPanelIsobr.get())
         return;
-    const IIsobr image = panel->ActiveImage() ? panel->ActiveImage()->IsobrView() : nullptr;
-    FStatusLine->ShowPalette(image && image->HasPalette() ? image->TipPalette() : tpCustom);
+    if (flags & icfPalette) {
+        const IIsobr image = panel->ActiveImage() ? panel->ActiveImage()->IsobrView() : nullptr;
+        FStatusLine->ShowPalette(image && image->HasPalette() ? image->TipPalette() : tpCustom);
+    }
+    if (flags & icfImage && FPixelView) { // the mouse rests, but over another image
+        FStatusLine->ClearPixel();
+        ShowPixelValue(FPixelPos.x(), FPixelPos.y(), FPixelView);
+    }
 }
 
 void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &,
@@ -75,6 +86,8 @@ void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &
 
 void TframeAnalisIsobr::ShowPixelValue(int x, int y, TImageView *view)
 {
+    FPixelView = view;
+    FPixelPos = {x, y};
     const IIsobr image = view->IsobrView();
     const TIsobrPanelData *data = view->IsobrData();
     if (!image || image->Empty() || data->ImageViewArea.Zoom <= 0)

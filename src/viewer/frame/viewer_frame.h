@@ -5,6 +5,7 @@
 #include "viewer/module/module_messages.h"
 #include "viewer/panels/viewing_area.h"
 
+#include <QPointer>
 #include <QWidget>
 
 #include <atomic>
@@ -85,6 +86,8 @@ private:
     TIsobrList FIsobrList;
     TStatusLine *FStatusLine = nullptr;
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
+    QPointer<TImageView> FPixelView; // whose pixel the status line shows
+    QPoint FPixelPos;
     int FWheelDelta = 0; // not yet a whole notch
 
     std::atomic<int> FLoadNumber = 0; // images on their way from an earlier load are dropped

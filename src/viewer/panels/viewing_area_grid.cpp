@@ -4,7 +4,6 @@
 #include "viewer/panels/scroll_bar.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace {
 
@@ -78,7 +77,7 @@ void TfrmPanelImageAll::BuildPanels(int cols, int rows, int imageCols, int image
     panel.SetActive(true);
     if (survived && activeView)
         activeView->SetActive(true);
-    if (survived && panel.ScrollBar().isVisible())
+    if (panel.ScrollBar().isVisible())
         panel.ScrollBar().setFocus();
     if (newCount == 1)
         panel.SetShowAllSeries(true);
