@@ -163,3 +163,16 @@ TEST_F(HostilePeers, WaitingCostsNoTime)
     EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);
     EXPECT_TRUE(idle->C_Echo()); // it may rest for longer than others may stall
 }
+
+TEST_F(HostilePeers, MoreConnectionsThanFilesAreUsuallyAllowed)
+{
+    constexpr int peers = 1100;
+    Restart([&] {
+        Server.RequestTimeout = std::chrono::seconds(60);
+        Server.SocketQueueSize = peers;
+    });
+    std::vector<std::unique_ptr<TQWSock>> silent;
+    for (int i = 0; i < peers; ++i)
+        silent.push_back(Connect());
+    Echo();
+}
