@@ -1,4 +1,5 @@
 #include "dicom/element_list.h"
+#include "dicom/pixel_data.h"
 #include "dicom/transfer_syntax.h"
 #include "imaging/dicom_image.h"
 
@@ -93,13 +94,8 @@ void TDicomAttributes::AssignImage(TDicomAttributes &source, int x1, int y1, int
     SetExisting(*this, 0x0008, 1);
     if (!image || area.Empty() || !image->DecompressData(0))
         return;
-    if (image->SamplePerPixel() == 3) {
-        AddVariant(0x0028, 0x0002, 3);
-        AddVariant(0x0028, 0x0004, "RGB");
-        AddVariant(0x0028, 0x0006, 0);
-        for (const auto &[element, bits] : {std::pair{0x0100, 8}, {0x0101, 8}, {0x0102, 7}})
-            AddVariant(0x0028, static_cast<std::uint16_t>(element), bits);
-    }
+    if (image->SamplePerPixel() == 3)
+        DescribeAsRGB(*this);
     const auto frame = image->PrepareFrameData(0);
     Add(0x7FE0, 0x0010)
         .AddFrame(

@@ -20,6 +20,9 @@ void WriteFragments(TDicomAttribute &element, TDicomStream &stream);
 // One value of any other OB, OW or UN element, padded to even length.
 void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, bool withLength);
 
+// Says that the pixels are 8-bit R, G, B, as decoded colour frames are.
+void DescribeAsRGB(TDicomAttributes &attributes);
+
 // Transcoding can change how the pixels are described (colour model, samples,
 // number of frames). While this object lives, the list's elements describe what
 // a write in this syntax will emit; afterwards they are as before.
@@ -32,10 +35,8 @@ public:
 
 private:
     void Save(std::uint16_t element);
-    TDicomAttribute &Replace(std::uint16_t element);
-    void DescribeAsRGB(bool palette);
 
     TDicomAttributes &FAttributes;
     std::vector<std::unique_ptr<TDicomAttribute>> FSaved;
-    std::vector<std::uint16_t> FReplaced; // elements of group 0028
+    std::vector<std::uint16_t> FElements; // of group 0028, that may have been changed
 };

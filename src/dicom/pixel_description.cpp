@@ -8,21 +8,32 @@
 
 namespace {
 
-enum : std::uint16_t {
-    SamplesPerPixel = 0x0002,
-    PhotometricInterpretation = 0x0004,
-    PlanarConfiguration = 0x0006,
-    NumberOfFrames = 0x0008,
-    BitsAllocated = 0x0100,
-    BitsStored = 0x0101,
-    HighBit = 0x0102,
-    PixelRepresentation = 0x0103,
-};
+constexpr std::uint16_t NumberOfFrames = 0x0008;
 
+// What colour frames can have beside the elements that DescribeAsRGB sets.
 constexpr std::uint16_t PaletteElements[] = {0x1101, 0x1102, 0x1103, 0x1199, 0x1201,
                                              0x1202, 0x1203, 0x1221, 0x1222, 0x1223};
 
+constexpr std::pair<std::uint16_t, int> RGBElements[] = {
+    {0x0002, 3}, // Samples per Pixel
+    {0x0006, 0}, // Planar Configuration
+    {0x0100, 8}, // Bits Allocated
+    {0x0101, 8}, // Bits Stored
+    {0x0102, 7}, // High Bit
+    {0x0103, 0}, // Pixel Representation
+};
+constexpr std::uint16_t PhotometricInterpretation = 0x0004;
+
 } // namespace
+
+void DescribeAsRGB(TDicomAttributes &attributes)
+{
+    attributes.AddVariant(0x0028, PhotometricInterpretation, "RGB");
+    for (const auto &[element, value] : RGBElements)
+        attributes.AddVariant(0x0028, element, value);
+    for (const std::uint16_t element : PaletteElements)
+        attributes.Remove(0x0028, element);
+}
 
 TPixelDescription::TPixelDescription(TDicomAttributes &attributes, int syntax, int onlyCurrentFrame)
     : FAttributes(attributes)
@@ -35,45 +46,32 @@ TPixelDescription::TPixelDescription(TDicomAttributes &attributes, int syntax, i
                     [&](const auto &frame) { return NeedsTranscoding(*frame, syntax); })) {
         // The image takes the elements as they are at its first use: before they change.
         const TDicomImage *image = attributes.ImageData();
-        if (image && image->SamplePerPixel() == 3)
-            DescribeAsRGB(image->PhotometricInterpretation() == "PALETTE COLOR");
+        if (image && image->SamplePerPixel() == 3) {
+            Save(PhotometricInterpretation);
+            for (const auto &[element, value] : RGBElements)
+                Save(element);
+            for (const std::uint16_t element : PaletteElements)
+                Save(element);
+            DescribeAsRGB(attributes);
+        }
     }
-    if (onlyCurrentFrame >= 0)
-        Replace(NumberOfFrames).SetAsInteger(0, 1);
+    if (onlyCurrentFrame >= 0) {
+        Save(NumberOfFrames);
+        attributes.AddVariant(0x0028, NumberOfFrames, 1);
+    }
 }
 
 TPixelDescription::~TPixelDescription()
 {
-    for (const std::uint16_t element : FReplaced)
+    for (const std::uint16_t element : FElements)
         FAttributes.Remove(0x0028, element);
     for (auto &element : FSaved)
         FAttributes.Add(std::move(element));
 }
 
-void TPixelDescription::DescribeAsRGB(bool palette)
-{
-    Replace(SamplesPerPixel).SetAsInteger(0, 3);
-    Replace(PhotometricInterpretation).SetAsString(0, "RGB");
-    Replace(PlanarConfiguration).SetAsInteger(0, 0);
-    if (!palette)
-        return;
-    Replace(BitsAllocated).SetAsInteger(0, 8);
-    Replace(BitsStored).SetAsInteger(0, 8);
-    Replace(HighBit).SetAsInteger(0, 7);
-    Replace(PixelRepresentation).SetAsInteger(0, 0);
-    for (const std::uint16_t element : PaletteElements)
-        Save(element);
-}
-
 void TPixelDescription::Save(std::uint16_t element)
 {
+    FElements.push_back(element);
     if (auto saved = FAttributes.Extract(0x0028, element))
         FSaved.push_back(std::move(saved));
-}
-
-TDicomAttribute &TPixelDescription::Replace(std::uint16_t element)
-{
-    Save(element);
-    FReplaced.push_back(element);
-    return FAttributes.Add(0x0028, element);
 }

@@ -2,6 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "dicom/functional_groups.h"
+#include "dicom/pixel_data.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/palettes.h"
@@ -47,21 +48,13 @@ int BufferBitCount(const TDicomImage &frames)
 void DescribePixels(TDicomAttributes &attributes, int bitCount)
 {
     const int bits = bitCount == 24 ? 8 : bitCount;
-    const bool isPalette = attributes.GetString(0x0028, 0x0004) == "PALETTE COLOR";
-    if (!isPalette && attributes.getInteger(0x0028, 0x0100) == bits)
+    if (attributes.GetString(0x0028, 0x0004) != "PALETTE COLOR"
+        && attributes.getInteger(0x0028, 0x0100) == bits)
         return;
-    attributes.AddVariant(0x0028, 0x0100, bits);
-    if (bitCount != 24)
-        return;
-    attributes.AddVariant(0x0028, 0x0004, "RGB");
-    attributes.AddVariant(0x0028, 0x0002, 3);
-    attributes.AddVariant(0x0028, 0x0006, 0);
-    attributes.AddVariant(0x0028, 0x0101, 8);
-    attributes.AddVariant(0x0028, 0x0102, 7);
-    attributes.AddVariant(0x0028, 0x0103, 0);
-    for (const std::uint16_t lookup :
-         {0x1101, 0x1102, 0x1103, 0x1199, 0x1201, 0x1202, 0x1203, 0x1221, 0x1222, 0x1223})
-        attributes.Remove(0x0028, lookup);
+    if (bitCount == 24)
+        DescribeAsRGB(attributes);
+    else
+        attributes.AddVariant(0x0028, 0x0100, bits);
 }
 
 } // namespace
