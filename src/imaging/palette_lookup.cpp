@@ -38,39 +38,36 @@ void AppendSegments(const TWords &words, std::size_t at, std::size_t segments, b
     }
 }
 
-TWords WordsOf(const TDicomAttribute &element)
+// The 8 most significant bits of every entry.
+std::vector<std::uint8_t> ToBytes(const TWords &words, int bits)
 {
-    TWords words;
-    if (element.DataType() != ddtOBStream) { // tables may also come as plain numbers
-        for (int i = 0; i < element.GetCount(); ++i)
-            words.push_back(static_cast<std::uint16_t>(element.GetAsInteger(i)));
-        return words;
-    }
-    const TOBStream *data = element.GetOBData(0);
-    if (!data)
-        return words;
-    const TByteSpan bytes = data->Span();
-    for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
-        words.push_back(static_cast<std::uint16_t>(bytes[i] | bytes[i + 1] << 8));
-    return words;
-}
-
-// The 8 most significant bits of every entry. 8-bit entries may also lie two to a
-// word, the first in the low byte.
-std::vector<std::uint8_t> ToBytes(const TWords &words, int bits, bool packed)
-{
-    std::vector<std::uint8_t> bytes;
-    bytes.reserve(words.size() * (packed ? 2 : 1));
-    const int shift = packed ? 0 : std::clamp(bits, 8, 16) - 8;
-    for (const std::uint16_t word : words) {
-        bytes.push_back(static_cast<std::uint8_t>(word >> shift));
-        if (packed)
-            bytes.push_back(static_cast<std::uint8_t>(word >> 8));
-    }
+    std::vector<std::uint8_t> bytes(words.size());
+    const int shift = std::clamp(bits, 8, 16) - 8;
+    std::ranges::transform(words, bytes.begin(),
+                           [=](std::uint16_t word) { return static_cast<std::uint8_t>(word >> shift); });
     return bytes;
 }
 
 } // namespace
+
+std::vector<std::uint16_t> LookupWords(const TDicomAttribute &data, std::size_t count)
+{
+    TWords words;
+    const TOBStream *block = data.GetOBData(0);
+    for (int i = 0; !block && i < data.GetCount(); ++i)
+        words.push_back(static_cast<std::uint16_t>(data.GetAsInteger(i)));
+    const TByteSpan bytes = block ? block->Span() : TByteSpan();
+    for (std::size_t i = 0; i + 1 < bytes.size(); i += 2)
+        words.push_back(static_cast<std::uint16_t>(bytes[i] | bytes[i + 1] << 8));
+    if (words.size() * 2 > count + 1)
+        return words;
+
+    TWords entries;
+    for (const std::uint16_t word : words)
+        for (const int byte : {word & 0xFF, word >> 8})
+            entries.push_back(static_cast<std::uint16_t>(byte << 8 | byte));
+    return entries;
+}
 
 std::vector<std::uint16_t> ExpandSegmentedPalette(const std::vector<std::uint16_t> &words, std::size_t count)
 {
@@ -92,12 +89,11 @@ TPaletteLookup::TPaletteLookup(const TDicomAttributes &attributes)
 
         const int stated = descriptor->GetAsInteger(0) & 0xFFFF;
         const std::size_t count = stated ? static_cast<std::size_t>(stated) : 0x10000;
-        TWords words = WordsOf(*data);
+        TWords words = LookupWords(*data, plain ? count : 0);
         if (!plain)
             words = ExpandSegmentedPalette(words, count);
         result.FirstMapped = descriptor->GetAsInteger(1) & 0xFFFF;
-        const bool packed = plain && words.size() * 2 <= count + 1;
-        result.Entries = ToBytes(words, descriptor->GetAsInteger(2), packed);
+        result.Entries = ToBytes(words, descriptor->GetAsInteger(2));
         result.Entries.resize(std::min(result.Entries.size(), count));
         return result;
     };

@@ -4,6 +4,7 @@
 
 #include <vector>
 
+class TDicomAttribute;
 class TDicomAttributes;
 
 // The lookup tables of a PALETTE COLOR image.
@@ -25,5 +26,8 @@ private:
     TChannel FRed, FGreen, FBlue;
 };
 
+// The data of a look-up table of so many entries, which comes as numbers or as one block.
+// Entries of 8 bits may lie two to a word; these come out in both bytes of a word each.
+std::vector<std::uint16_t> LookupWords(const TDicomAttribute &data, std::size_t count);
 // Segmented table data (words) as plain entries, at most count of them.
 std::vector<std::uint16_t> ExpandSegmentedPalette(const std::vector<std::uint16_t> &words, std::size_t count);

@@ -6,6 +6,7 @@
 #include "dicom/functional_groups.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/image_routines.h"
+#include "imaging/palette_lookup.h"
 #include "platform/code_page.h"
 
 #include <algorithm>
@@ -99,22 +100,6 @@ void ReadGeometry(const TDicomAttributes &attributes, TDicomHeaderData &header)
     header.SliceThickness = attributes.GetFloat(0x0018, 0x0050);
 }
 
-// Values of a look-up table, which comes as numbers or as one block of words.
-std::vector<int> LutValues(const TDicomAttribute &item)
-{
-    std::vector<int> values;
-    if (const TOBStream *block = item.GetOBData(0)) {
-        values.resize(block->Size() / 2);
-        for (std::size_t i = 0; i < values.size(); ++i)
-            values[i] = block->Memory()[2 * i] | block->Memory()[2 * i + 1] << 8;
-        return values;
-    }
-    values.resize(static_cast<std::size_t>(item.GetCount()));
-    for (std::size_t i = 0; i < values.size(); ++i)
-        values[i] = item.GetAsInteger(static_cast<int>(i));
-    return values;
-}
-
 } // namespace
 
 void TIsobr::FillHeaderDataFromDicom()
@@ -173,8 +158,9 @@ void TIsobr::ApplyVoiLutFromDicom(int &windowWidth, int &windowCenter)
     if (!FDicomHeaderData.PixelRepresentation || FIsobrData.RescaleIntercept < 0)
         first = static_cast<std::int16_t>(first);
 
-    std::vector<int> values = LutValues(*data);
-    values.resize(std::min(values.size(), static_cast<std::size_t>(std::max(entries, 0))));
+    const auto count = static_cast<std::size_t>(std::max(entries, 0));
+    std::vector<std::uint16_t> values = LookupWords(*data, count);
+    values.resize(std::min(values.size(), count));
     if (values.size() < 2)
         return;
     const auto [smallest, largest] = std::ranges::minmax(values);
