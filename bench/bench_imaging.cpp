@@ -8,6 +8,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -49,6 +50,7 @@ void DecodeNative(benchmark::State &state, const char *photometric, int samplesP
     attributes.AddVariant(0x0028, 0x0010, side);
     attributes.AddVariant(0x0028, 0x0011, side);
     attributes.AddVariant(0x0028, 0x0100, bits);
+    attributes.AddVariant(0x0028, 0x0101, std::min(bits, 12)); // as scanners do
     auto &pixels = attributes.Add(0x7FE0, 0x0010);
     pixels.AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, TByteBuffer::CopyOf(stored)));
     for (auto _ : state) {

@@ -96,11 +96,18 @@ TEST(DicomImages, VoiLookUpTable)
     EXPECT_EQ(image.WindowWidth(), 4096);
     EXPECT_EQ(image.WindowCenter(), 1024);
 
+    item.Remove(0x0028, 0x3006);
+    descriptor.SetAsInteger(0, 4);
+    for (const int pair : {0 | 51 << 8, 102 | 255 << 8}) // entries of 8 bits
+        item.Add(0x0028, 0x3006).SetAsInteger(item.Add(0x0028, 0x3006).GetCount(), pair);
+    image.LoadDicomImage(*dicom);
+    EXPECT_EQ(image.Lut(), (TBytes{0, 51, 102, 255}));
+
     int width = 0, center = 0;
     image.SetGammaCorrData(1, width, center);
     EXPECT_TRUE(image.Lut().empty());
     image.SetGammaCorrData(2, width, center);
-    EXPECT_EQ(image.Lut().size(), 4096u);
+    EXPECT_EQ(image.Lut().size(), 4u);
 }
 
 TEST(DicomImages, OverlaysLeaveTheSamplesThatTheyAreStoredIn)
@@ -139,6 +146,8 @@ TEST(DicomImages, FilmKeepsItsFramesInAFile)
         film.MoveImageFrameFromKino(2);
         EXPECT_EQ(film.GetPixels(0, 0), 3);
         EXPECT_EQ(film.KinoCurrentFrame(), 2);
+        film.MoveImageFrameFromKino(3);
+        EXPECT_EQ(film.GetPixels(0, 0), 0) << "another frame's pixels";
         EXPECT_TRUE(QFile::exists(fileName));
     }
     EXPECT_FALSE(QFile::exists(fileName));

@@ -258,6 +258,9 @@ private:
     void FreeKinoFile();
 
     class TDrawing;
+    template <auto DrawImage, auto DrawOverlay>
+    void DrawInColor(const TPixelTarget &target, const TImagingParams &params,
+                     const TOverlayViewParams *overlay);
     ThxImagePixelFormat PixelFormat() const;
     TDisplayMapping DisplayMapping(const TImagingParams &params) const;
     QImage PlainPicture();

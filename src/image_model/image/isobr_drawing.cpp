@@ -93,32 +93,32 @@ void TIsobr::DrawIsobrToBuf8(const TPixelTarget &target, const TImagingParams &p
                          Rounded(params.ImageDestRect));
 }
 
-void TIsobr::DrawIsobrToBuf24(const TPixelTarget &target, const TImagingParams &params,
-                              const TOverlayViewParams *overlay)
+template <auto DrawImage, auto DrawOverlay>
+void TIsobr::DrawInColor(const TPixelTarget &target, const TImagingParams &params,
+                         const TOverlayViewParams *overlay)
 {
     TDrawing drawing(*this, params);
     if (!drawing.Source.Bits)
         return;
     drawing.Mapping.WindowWidth = std::abs(drawing.Mapping.WindowWidth);
-    BiCubicWinToBuf24(drawing.Source, drawing.Mapping, params.ImageSourceRect, target,
-                      Rounded(params.ImageDestRect));
+    TImageThreadCalculator &calculator = GlobalImageCalculator();
+    DrawImage(drawing.Source, drawing.Mapping, params.ImageSourceRect, target, Rounded(params.ImageDestRect),
+              calculator);
     if (overlay && drawing.Overlay)
-        BiCubicOverlayToBuf24(drawing.Overlay->Buffer(), drawing.Overlay->Width(), drawing.Overlay->Height(),
-                              overlay->SourceRect, target, Rounded(overlay->DestRect));
+        DrawOverlay(drawing.Overlay->Buffer(), drawing.Overlay->Width(), drawing.Overlay->Height(),
+                    overlay->SourceRect, target, Rounded(overlay->DestRect), calculator);
+}
+
+void TIsobr::DrawIsobrToBuf24(const TPixelTarget &target, const TImagingParams &params,
+                              const TOverlayViewParams *overlay)
+{
+    DrawInColor<BiCubicWinToBuf24, BiCubicOverlayToBuf24>(target, params, overlay);
 }
 
 void TIsobr::DrawIsobrToBuf32(const TPixelTarget &target, const TImagingParams &params,
                               const TOverlayViewParams *overlay)
 {
-    TDrawing drawing(*this, params);
-    if (!drawing.Source.Bits)
-        return;
-    drawing.Mapping.WindowWidth = std::abs(drawing.Mapping.WindowWidth);
-    BiCubicWinToBuf32(drawing.Source, drawing.Mapping, params.ImageSourceRect, target,
-                      Rounded(params.ImageDestRect));
-    if (overlay && drawing.Overlay)
-        BiCubicOverlayToBuf32(drawing.Overlay->Buffer(), drawing.Overlay->Width(), drawing.Overlay->Height(),
-                              overlay->SourceRect, target, Rounded(overlay->DestRect));
+    DrawInColor<BiCubicWinToBuf32, BiCubicOverlayToBuf32>(target, params, overlay);
 }
 
 void TIsobr::StretchDraw(QPainter &painter, const TRectF &rect)

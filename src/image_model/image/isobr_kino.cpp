@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QFile>
 
+#include <algorithm>
 #include <stdexcept>
 
 namespace {
@@ -33,7 +34,8 @@ void TIsobr::MoveImageFrameFromKino(int frame)
         return;
     const std::unique_lock bitsLock(FBitsLock);
     FKinoArhiveStream->SetPosition(frame * SizeIsobr());
-    FKinoArhiveStream->Read(FDIB.Bits.Data(), FDIB.Bits.Size());
+    const std::size_t read = FKinoArhiveStream->Read(FDIB.Bits.Data(), FDIB.Bits.Size());
+    std::ranges::fill(FDIB.Bits.Span().subspan(read), std::uint8_t{0}); // not the frame before
 }
 
 void TIsobr::CreateKinoFile()
