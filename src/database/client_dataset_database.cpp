@@ -129,9 +129,12 @@ void TkivClientDataSet::Open(const QString &sqlSelect, const QVariantMap &params
     }
     TIBTransaction ownTransaction(Required(Database, FName));
     SetTransactionParams(ownTransaction.Params, true);
-    const TControlsDisabler frozen(*this);
-    const QScopedValueRollback events(FEventEnabled, false);
-    FetchRows(transaction ? *transaction : ownTransaction, sqlSelect, params);
+    {
+        const TControlsDisabler frozen(*this);
+        const QScopedValueRollback events(FEventEnabled, false);
+        FetchRows(transaction ? *transaction : ownTransaction, sqlSelect, params);
+    }
+    First(); // what follows the cursor hears of the new rows
 }
 
 void TkivClientDataSet::OpenFromLink(const QString &sqlSelect, const QVariantMap &params)

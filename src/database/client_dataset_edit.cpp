@@ -30,6 +30,7 @@ void TkivClientDataSet::StartInsert(bool atEnd)
         Raise(OnNewRecord);
     } catch (...) {
         DropNewRecord();
+        Notify(TDataSetChange::Records);
         throw;
     }
     FModified = false;
@@ -89,7 +90,9 @@ void TkivClientDataSet::Post()
 void TkivClientDataSet::CheckRequired() const
 {
     for (const auto &field : FFields) {
-        if (field->Def().Required() && field->Def().Kind == fkData && field->IsNull())
+        const bool isForUser =
+            field->Def().Kind == fkData && !field->ReadOnly && field->DataType() != ftAutoInc;
+        if (isForUser && field->Def().Required() && field->IsNull())
             RaiseDatabaseError("Поле \"%1\" должно быть заполнено.",
                                field->DisplayLabel.isEmpty() ? field->Name() : field->DisplayLabel);
     }

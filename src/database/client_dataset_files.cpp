@@ -194,9 +194,12 @@ void TkivClientDataSet::OpenFromFile()
     for (TRecord *record : file.FView)
         records.push_back(NewRecord(ToColumns(std::move(record->Values), columns)));
     Close();
-    const TControlsDisabler frozen(*this);
-    const QScopedValueRollback events(FEventEnabled, false);
-    OpenWith(std::move(records));
+    {
+        const TControlsDisabler frozen(*this);
+        const QScopedValueRollback events(FEventEnabled, false);
+        OpenWith(std::move(records));
+    }
+    First(); // what follows the cursor hears of the new rows
 }
 
 void TkivClientDataSet::OpenLexemDataSet(TkivClientDataSet &dataSet)

@@ -26,4 +26,3 @@ inline constexpr std::uint8_t kValueFollows = 0, kNull = 1, kAsOriginal = 2;
 inline constexpr int kFieldsPerNullByte = 4;
 
 inline constexpr std::int64_t kFirstDay = 693594; // 1899-12-30, counted from 0001-01-01 as day 1
-inline constexpr std::int64_t kMsPerDay = 86400000;

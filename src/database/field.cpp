@@ -5,8 +5,6 @@
 #include "platform/locale_text.h"
 #include "platform/rounding.h"
 
-#include <QLocale>
-
 #include <stdexcept>
 
 namespace {
@@ -91,8 +89,8 @@ QString DecimalText(const TDecimal &value)
     const bool negative = value.Units < 0;
     QString digits = QString::number(value.Units).mid(negative ? 1 : 0).rightJustified(value.Places + 1, '0');
     if (value.Places > 0)
-        digits.insert(digits.size() - value.Places, QLocale().decimalPoint());
-    return negative ? "-" + digits : digits;
+        digits.insert(digits.size() - value.Places, '.');
+    return PlainToLocal(negative ? "-" + digits : digits);
 }
 
 QVariant IntegerFrom(const TFieldDef &def, const QVariant &value)
@@ -121,7 +119,7 @@ QVariant IntegerFrom(const TFieldDef &def, const QVariant &value)
 
 QVariant DecimalFromText(const TFieldDef &def, const QString &source)
 {
-    QString text = source.trimmed().replace(QLocale().decimalPoint(), ".").replace(",", ".");
+    QString text = LocalToPlain(source);
     if (text.isEmpty())
         return {};
     const qsizetype point = text.indexOf('.');

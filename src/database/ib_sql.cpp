@@ -16,7 +16,6 @@ constexpr int kDialect = 3;
 constexpr int kLongestText = 32765;
 
 constexpr std::int64_t kFirstDay = 15018; // 1899-12-30 as the database counts days
-constexpr std::int64_t kMsPerDay = 86400000;
 constexpr int kTicksPerMs = 10;
 
 template <class T>
@@ -38,7 +37,7 @@ ISC_TIMESTAMP ToTimestamp(TDateTime value)
     const std::int64_t ms = DateTimeToMs(value) + kFirstDay * kMsPerDay;
     if (ms < -700000 * kMsPerDay || ms > 3000000 * kMsPerDay)
         RaiseDatabaseError("Недопустимая дата.");
-    const std::int64_t day = ms / kMsPerDay - (ms % kMsPerDay < 0);
+    const std::int64_t day = DayOfMs(ms);
     return {static_cast<ISC_DATE>(day), static_cast<ISC_TIME>((ms - day * kMsPerDay) * kTicksPerMs)};
 }
 

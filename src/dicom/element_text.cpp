@@ -4,11 +4,7 @@
 #include "imaging/frame.h"
 #include "platform/code_page.h"
 #include "platform/locale_text.h"
-#include "platform/rounding.h"
 
-#include <QLocale>
-
-#include <cmath>
 #include <cstdio>
 #include <stdexcept>
 
@@ -16,16 +12,10 @@
 
 namespace {
 
-// Two decimals, thousands grouped, no zero before the separator: .30
 std::string DisplayNumber(double value)
 {
-    if (RoundEven(value * 100) == 0)
-        value = 0; // not -.00
-    const QLocale locale = QLocale();
-    QString text = locale.toString(value, 'f', 2);
-    if (std::fabs(value) < 1)
-        text.replace(locale.zeroDigit() + locale.decimalPoint(), locale.decimalPoint());
-    return ToAnsi(text.replace(QChar(0x202F), QChar(0xA0))); // code page 1251 has only the wide one
+    QString text = FloatToStrGrouped(value);
+    return ToAnsi(text.replace(QChar(0x202F), QChar(0xA0))); // code page 1251 has only the wide blank
 }
 
 template <class T>

@@ -5,6 +5,8 @@
 #include "platform/exception_text.h"
 #include "platform/thread_base.h"
 
+#include <QtDebug>
+
 #include <clocale>
 
 namespace {
@@ -42,8 +44,11 @@ QString ApplicationTitle()
 
 void ReportCurrentException()
 {
-    QMetaObject::invokeMethod(
-        qApp, [text = CurrentExceptionText()] { ShowError(text); }, Qt::QueuedConnection);
+    const QString text = CurrentExceptionText();
+    qCritical().noquote() << text;
+    if (qApp) // objects may outlive it
+        QMetaObject::invokeMethod(
+            qApp, [text] { ShowError(text); }, Qt::QueuedConnection);
 }
 
 TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformChosen(argc), argv)

@@ -1,11 +1,9 @@
 #include "foundation/settings_file.h"
 
-#include "foundation/message_dialog.h"
+#include "foundation/application.h"
 #include "platform/byte_stream.h"
 #include "platform/code_page.h"
-#include "platform/exception_text.h"
 
-#include <QCoreApplication>
 #include <QFileInfo>
 #include <QStringDecoder>
 
@@ -53,15 +51,6 @@ bool SameName(const QString &a, const QString &b)
     return a.compare(b, Qt::CaseInsensitive) == 0;
 }
 
-// A destructor may run anywhere, so the message waits for the event loop.
-void ShowLater(const QString &text)
-{
-    qCritical("%s", qUtf8Printable(text));
-    if (QCoreApplication *application = QCoreApplication::instance())
-        QMetaObject::invokeMethod(
-            application, [text] { ShowMessageDlg(text, mtError, {mbOK}); }, Qt::QueuedConnection);
-}
-
 } // namespace
 
 TIniFileKIV::TIniFileKIV(const QString &fileName) : FFileName(fileName)
@@ -76,7 +65,7 @@ TIniFileKIV::~TIniFileKIV()
     try {
         Save();
     } catch (...) {
-        ShowLater(CurrentExceptionText());
+        ReportCurrentException();
     }
 }
 

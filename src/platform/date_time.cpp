@@ -7,15 +7,14 @@
 
 namespace {
 
-constexpr qint64 kMsPerDay = 86400000;
 const QDate kDayZero(1899, 12, 30);
+
+} // namespace
 
 std::int64_t DayOfMs(std::int64_t ms)
 {
     return ms / kMsPerDay - (ms % kMsPerDay < 0);
 }
-
-} // namespace
 
 TDateTime EncodeDate(int year, int month, int day)
 {

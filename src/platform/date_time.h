@@ -21,10 +21,13 @@ TDateTime JoinDateAndTime(TDateTime date, TDateTime time);
 // Rounded to the millisecond, so that a stored time never shows a millisecond less.
 TDateTimeParts SplitDateTime(TDateTime value);
 
+inline constexpr std::int64_t kMsPerDay = 86400000;
+
 // Milliseconds since 1899-12-30 00:00, negative before it. What files and databases
 // store as a count comes through these two, so that equal moments compare equal.
 std::int64_t DateTimeToMs(TDateTime value);
 TDateTime DateTimeFromMs(std::int64_t ms);
+std::int64_t DayOfMs(std::int64_t ms); // the day that the moment lies in
 
 TDateTime NowDateTime();
 TDateTime FromQDateTime(const QDateTime &value); // invalid gives 0

@@ -63,6 +63,8 @@ void DeleteFolderTree(const QString &folder)
 
 void ClearFolderFiles(const QString &folder, const QString &mask)
 {
+    if (folder.trimmed().isEmpty()) // else the current folder
+        return;
     if (!QDir(folder).exists()) {
         QDir().mkdir(folder);
         return;

@@ -8,8 +8,8 @@
 // images often have no extension.
 QStringList ListFiles(const QString &folder, const QString &mask);
 
-// Failures to delete are not reported by these three; a link is deleted, never
-// followed.
-void ClearFolderTree(const QString &folder); // the folder itself stays; a blank name does nothing
+// These three do nothing for a blank name and report no failure to delete; a link is
+// deleted, never followed.
+void ClearFolderTree(const QString &folder); // the folder itself stays
 void DeleteFolderTree(const QString &folder);
 void ClearFolderFiles(const QString &folder, const QString &mask); // makes a missing folder

@@ -1,5 +1,7 @@
 #include "platform/locale_text.h"
 
+#include "platform/rounding.h"
+
 #include <QLocale>
 #include <QRegularExpression>
 
@@ -34,7 +36,7 @@ QString Localized(std::string number)
 {
     if (number.find_first_of("123456789") == std::string::npos && number.starts_with('-'))
         number.erase(0, 1); // what rounds to 0 has no sign
-    return QString::fromStdString(number).replace('.', QLocale().decimalPoint());
+    return PlainToLocal(QString::fromStdString(number));
 }
 
 // The value rounded to the digits: "1.25e+03" in two pieces.
@@ -111,10 +113,30 @@ QString FloatToStrShort(double value, int maxDecimals)
     return Localized(plain);
 }
 
+QString FloatToStrGrouped(double value)
+{
+    if (RoundEven(value * 100) == 0)
+        value = 0; // not -.00
+    const QLocale locale;
+    QString text = locale.toString(value, 'f', 2);
+    if (std::fabs(value) < 1)
+        text.replace(locale.zeroDigit() + locale.decimalPoint(), locale.decimalPoint());
+    return text;
+}
+
+QString PlainToLocal(QString number)
+{
+    return number.replace('.', QLocale().decimalPoint());
+}
+
+QString LocalToPlain(QStringView text)
+{
+    return text.trimmed().toString().replace(QLocale().decimalPoint(), ".").replace(',', '.');
+}
+
 std::optional<double> StrToFloat(QStringView text)
 {
-    std::string number = text.trimmed().toString().replace(QLocale().decimalPoint(), ".").toStdString();
-    std::replace(number.begin(), number.end(), ',', '.');
+    std::string number = LocalToPlain(text).toStdString();
     if (number.starts_with('+'))
         number.erase(0, 1);
     if (number.find_first_not_of("0123456789.eE+-") != std::string::npos) // "inf", "nan"

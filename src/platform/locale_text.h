@@ -19,6 +19,13 @@ QString FloatToStrFixed(double value, int significantDigits, int decimals);
 // At most that many decimals, no trailing zeros.
 QString FloatToStrShort(double value, int maxDecimals);
 
+// The exception: thousands grouped, two decimals, no zero before them, as in .30
+QString FloatToStrGrouped(double value);
+
+// Digits with "." before the decimals, from and to the form that people write.
+QString PlainToLocal(QString number);
+QString LocalToPlain(QStringView text);
+
 // Both "." and "," separate the decimals, whatever the locale.
 std::optional<double> StrToFloat(QStringView text);
 double StrToFloatAnySep(QStringView text); // 0 when it is no number

@@ -10,8 +10,7 @@
 #include <stdexcept>
 #include <vector>
 
-namespace
-{
+namespace {
 
 struct TCall {
     std::function<void()> Run, Abandon;

@@ -1,7 +1,6 @@
 #include "platform/text_routines.h"
 
 #include <QFontMetrics>
-#include <QRegularExpression>
 
 #include <algorithm>
 
@@ -53,10 +52,9 @@ QString TakePlain(QStringView &text, QChar delimiter)
 
 QString FormatSurnameInitials(const QString &fullName)
 {
-    const QString name = fullName.mid(fullName.indexOf(QRegularExpression("[^ ]")));
-    if (!name.contains(' '))
+    const QStringList words = fullName.split(' ', Qt::SkipEmptyParts);
+    if (words.isEmpty() || (words.size() == 1 && !fullName.endsWith(' ')))
         return fullName;
-    const QStringList words = name.split(' ', Qt::SkipEmptyParts);
     QString result = words.front();
     for (const QString &word : words.mid(1, 2))
         result += ' ' + word.left(1) + '.';
@@ -100,9 +98,9 @@ QStringList CreateDelimitedList(QStringView text, QChar delimiter)
         SkipBlanks(text);
         if (text.startsWith(delimiter)) {
             text = text.mid(1);
-            SkipBlanks(text);
             if (text.isEmpty())
                 parts += QString();
+            SkipBlanks(text);
         }
     }
     return parts;

@@ -17,8 +17,7 @@ struct TThreadRunner {
     std::jthread Thread; // last, so that it is joined before the others go
 };
 
-namespace
-{
+namespace {
 
 std::mutex RunnersLock;
 std::vector<std::shared_ptr<TThreadRunner>> Runners;

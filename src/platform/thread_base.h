@@ -18,8 +18,7 @@ struct TThreadRunner;
 // Its owner ends it with Terminate and WaitFor. On the main thread WaitFor serves
 // the worker's calls and questions meanwhile; any other way to wait there can
 // deadlock, a lock that the worker needs among them.
-class TThreadBase : public std::enable_shared_from_this<TThreadBase>
-{
+class TThreadBase : public std::enable_shared_from_this<TThreadBase> {
 public:
     virtual ~TThreadBase() = default;
 

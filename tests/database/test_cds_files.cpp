@@ -166,12 +166,14 @@ TEST(CdsFile, OpenFromFileFillsOwnColumnsByName)
     }
     old.SaveToFile(fileName);
 
-    int events = 0;
-    table.AfterScroll = table.AfterOpen = [&] { ++events; };
+    int events = 0, scrolls = 0;
+    table.AfterOpen = [&] { ++events; };
+    table.AfterScroll = [&] { ++scrolls; };
     table.ReadOnly = true;
     table.Close();
     TkivClientDataSet::OpenLexemDataSet(table);
     EXPECT_EQ(events, 0);
+    EXPECT_EQ(scrolls, 1);
     EXPECT_EQ(table.ChangeCount(), 0);
     EXPECT_EQ(Rows(table), ",первы;,второ"); // cut to the new size
 }

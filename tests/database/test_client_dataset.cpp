@@ -141,6 +141,23 @@ TEST_F(ClientDataSet, FailedEventKeepsTheRowInEdit)
     EXPECT_EQ(Table.RecordCount(), 1);
 }
 
+TEST_F(ClientDataSet, RequiredFieldsAreThoseThatAUserFills)
+{
+    const auto add = [this](TFieldDef def, std::uint16_t attributes) -> TField & {
+        def.Attributes = attributes;
+        return Table.AddField(def);
+    };
+    TField &number = add({"NUMBER", ftAutoInc}, faRequired);
+    TField &host = add({"HOST", ftString, 20}, faRequired);
+    add({"CREATED", ftDateTime}, faRequired | faReadOnly);
+    Table.CreateDataSet();
+    Table.Append();
+    EXPECT_THROW(Table.Post(), std::runtime_error);
+    host.SetValue("archive");
+    Table.Post();
+    EXPECT_EQ(number.AsInteger(), 1);
+}
+
 TEST_F(ClientDataSet, CancelUpdatesRestoresEveryRowInItsPlace)
 {
     Table.Fill({{1, "a", 1}, {2, "b", 2}, {3, "c", 3}});

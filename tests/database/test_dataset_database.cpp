@@ -124,18 +124,17 @@ TEST_F(DataSetDatabase, ActiveTransactionIsLeftToItsOwner)
     EXPECT_FALSE(transaction.Active());
 }
 
-TEST_F(DataSetDatabase, OpensInAReadOnlyTransactionAndSilently)
+TEST_F(DataSetDatabase, OpensInAReadOnlyTransactionAndTellsOfTheFirstRow)
 {
     int events = 0;
-    Table.AfterOpen = Table.AfterScroll = [&] { ++events; };
+    Table.AfterOpen = [&] { ++events; };
+    Table.AfterScroll = [&] { events += Table.Fields(2).AsInteger() * 10; };
     Table.Open("select MON$ISOLATION_MODE, MON$LOCK_TIMEOUT, MON$READ_ONLY from MON$TRANSACTIONS "
                "where MON$TRANSACTION_ID=CURRENT_TRANSACTION");
     EXPECT_EQ(Table.Fields(0).AsInteger(), 2); // read committed, record versions
     EXPECT_EQ(Table.Fields(1).AsInteger(), 0); // no wait
     EXPECT_EQ(Table.Fields(2).AsInteger(), 1);
-    EXPECT_EQ(events, 0);
-    Table.First();
-    EXPECT_EQ(events, 1);
+    EXPECT_EQ(events, 10);
 }
 
 TEST_F(DataSetDatabase, AppendsBehindTheRowsOrReplacesThem)

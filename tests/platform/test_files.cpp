@@ -89,6 +89,17 @@ TEST_F(Files, ClearingByMaskTakesNamesWithoutExtension)
     EXPECT_TRUE(Exists("new"));
 }
 
+TEST_F(Files, ClearingNowhereSparesTheCurrentFolder)
+{
+    Make("patient.dcm");
+    const QString before = QDir::currentPath();
+    QDir::setCurrent(FFolder.path());
+    ClearFolderFiles("", "*.*");
+    ClearFolderTree("");
+    QDir::setCurrent(before);
+    EXPECT_TRUE(Exists("patient.dcm"));
+}
+
 TEST_F(Files, StoredNamesAreFoundWhateverTheirCase)
 {
     const QString image = Make("Images/Ct 1/im0001.dcm");

@@ -60,6 +60,9 @@ TEST(TextRoutines, ShortenNames)
                                                            {"  Иванов  Иван", "Иванов И."},
                                                            {"Иванов", "Иванов"},
                                                            {" Иванов", " Иванов"},
+                                                           {"Иванов ", "Иванов"},
+                                                           {"  ", "  "}, // of an anonymous patient
+                                                           {"", ""},
                                                            {"Иван Иван", "Иван И."},
                                                            {"Алиев Али Вели оглы", "Алиев А. В."}};
     for (const auto &[full, expected] : cases)
@@ -92,6 +95,7 @@ TEST(TextRoutines, SplitDelimitedLists)
     EXPECT_EQ(CreateDelimitedList(u"12; 13;;\"a; \"\"b\"\"\"", ';'),
               QStringList({"12", "13", "", "a; \"b\""}));
     EXPECT_EQ(CreateDelimitedList(u"1;", ';'), QStringList({"1", ""}));
+    EXPECT_EQ(CreateDelimitedList(u"1; ", ';'), QStringList("1"));
     EXPECT_EQ(CreateDelimitedList(u"", ';'), QStringList());
     EXPECT_EQ(TrimAnsiStr(std::string_view("\0 \xC8 x\r\n", 7)), "\xC8 x");
     EXPECT_EQ(TrimAnsiStr(" \t "), "");

@@ -9,13 +9,11 @@
 
 #include <stdexcept>
 
-namespace
-{
+namespace {
 
 using namespace std::chrono_literals;
 
-class TTestThread : public TThreadBase
-{
+class TTestThread : public TThreadBase {
 public:
     explicit TTestThread(std::function<void(TTestThread &)> body) : FBody(std::move(body)) {}
 
