@@ -69,8 +69,12 @@ void TDicomImage::ReadPixelAttributes()
     FHighBit = IntegerOr(FAttributes, 0x0102, FUseBits - 1);
     FPixelRepresentation = FAttributes.getInteger(0x0028, 0x0103) == 0;
     if (FAttributes.GetItem(0x0028, 0x0121)) {
-        const int padding = FAttributes.getInteger(0x0028, 0x0120);
-        FPixelPaddingValue = FPixelRepresentation ? padding & 0xFFFF : static_cast<std::int16_t>(padding);
+        const auto read = [this](std::uint16_t element) {
+            const int value = FAttributes.getInteger(0x0028, element);
+            return FPixelRepresentation ? value & 0xFFFF : static_cast<std::int16_t>(value);
+        };
+        FPixelPaddingValue = read(0x0120);
+        FPixelPaddingLimit = read(0x0121);
     }
 
     const TRescale rescale = ReadRescale(FAttributes);

@@ -209,7 +209,7 @@ private:
     TPaletteLookup FPalette; // of PALETTE COLOR images
     bool FPixelRepresentation = true;
     double FRescaleSlope = 1, FRescaleIntercept = 0;
-    int FPixelPaddingValue = 0;
+    int FPixelPaddingValue = 0, FPixelPaddingLimit = 0; // both inclusive, in any order
     double FPixelSpacingX = 0, FPixelSpacingY = 0;
     int FWindowCenter = 0, FWindowWidth = 0;
     int FFrameCount = 1, FCurrentFrame = 0;

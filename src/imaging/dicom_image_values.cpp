@@ -69,7 +69,8 @@ int TDicomImage::PixelAt(TDicomImageData &frame, int x, int y, bool rescaled) co
 
 bool TDicomImage::IsPadding(double sample) const
 {
-    return FBits > 8 && FBits <= 16 && FPixelPaddingValue != 0 && sample >= FPixelPaddingValue;
+    const auto [first, last] = std::minmax(FPixelPaddingValue, FPixelPaddingLimit);
+    return FBits > 8 && FBits <= 16 && FPixelPaddingValue != 0 && sample >= first && sample <= last;
 }
 
 double TDicomImage::ToModality(double sample) const

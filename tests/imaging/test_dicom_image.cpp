@@ -160,6 +160,14 @@ TEST(DicomImage, ReadsPixelValues)
     EXPECT_EQ(line, (std::vector<int>{-1074, -1020, 0, 0}));
 }
 
+TEST(DicomImage, PaddingBelowTheImageLeavesItsValuesAlone)
+{
+    TTestImage image(2, 1, 16, {BytesOf(std::vector<std::int16_t>{-2000, 1064})});
+    image.Set(0x0103, 1).Set(0x1052, "-1024").Set(0x0120, -2000).Set(0x0121, -1999);
+    EXPECT_EQ(image.Image().getPixelValue(nullptr, 1, 0), 40);
+    EXPECT_EQ(image.Image().getPixelValue(nullptr, 0, 0), -1024);
+}
+
 TEST(DicomImage, MeasuresRegions)
 {
     TTestImage image(3, 2, 8, {{10, 20, 30, 40, 50, 60}});
