@@ -11,7 +11,6 @@
 #include "imaging/colour_models.h"
 
 #include <algorithm>
-#include <array>
 #include <stdexcept>
 
 namespace {
@@ -34,28 +33,12 @@ TDecodedSamples DecodeJpeg(TByteSpan data, int syntax, const TStoredPixels &pixe
     return {DecodeJpeg8(data, image), 1, 8, true};
 }
 
-// Whether the codestream's own colour transform makes its samples RGB (ISO 15444-1 A.6.1).
-// Without it they come out in the colour model that went in.
-bool HasColourTransform(TByteSpan data)
-{
-    static constexpr std::array<std::uint8_t, 4> start{0xFF, 0x4F, 0xFF, 0x51};
-    constexpr std::size_t CodingStyle = 0x52, TransformOffset = 8; // from the segment's marker
-    const auto found = std::search(data.begin(), data.end(), start.begin(), start.end());
-    for (std::size_t i = found - data.begin() + 2; i + TransformOffset < data.size() && data[i] == 0xFF;
-         i += 2 + (data[i + 2] << 8 | data[i + 3])) {
-        if (data[i + 1] == CodingStyle)
-            return data[i + TransformOffset] != 0;
-    }
-    return false;
-}
-
 TDecodedSamples DecodeJpeg2000Frame(TByteSpan data, const TFrameLayout &layout)
 {
     TJpeg2000Samples decoded = DecodeJpeg2000(data, layout.Width, layout.Height);
     if (decoded.SamplesPerPixel != layout.SamplesPerPixel)
         throw std::runtime_error("The JPEG 2000 stream does not fit the image");
-    return {std::move(decoded.Data), decoded.BytesPerSample, 8 * decoded.BytesPerSample,
-            HasColourTransform(data)};
+    return {std::move(decoded.Data), decoded.BytesPerSample, 8 * decoded.BytesPerSample, decoded.IsRGB};
 }
 
 int UsedBits(const TStoredPixels &pixels)

@@ -1,5 +1,6 @@
 #include "dicom_peer.h"
 #include "imaging/codecs/jpeg2000_codec.h"
+#include "support/memory.h"
 
 #include <QTemporaryDir>
 
@@ -145,4 +146,25 @@ TEST(Jpeg2000, RefusesDamagedStreams)
         EXPECT_THROW(DecodeJpeg2000(stream, picture.Layout.Width, picture.Layout.Height + 1),
                      std::runtime_error);
     }
+}
+
+// The library would take hundreds of megabytes before it sees the damage.
+TEST(Jpeg2000, RefusesHeadersThatAskForTooMuch)
+{
+    const TPicture picture = MakePicture("Large", {512, 512, 1, 8, 0}, 8);
+    const TBytes stream = Encode(picture);
+    const bool measured = ResetPeakMemory();
+    const std::int64_t before = PeakMemory();
+    const std::pair<int, TBytes> changes[] = {
+        {8, {0, 0, 0x7F, 0}},           // width
+        {12, {0, 0, 0x7F, 0}},          // height
+        {24, {0, 0, 0, 3, 0, 0, 0, 3}}, // tile size
+        {40, {0x20, 0}},                // components
+    };
+    for (const auto &[at, bytes] : changes) {
+        TBytes damaged = stream;
+        std::ranges::copy(bytes, damaged.begin() + at);
+        EXPECT_THROW(Decode(damaged, picture), std::runtime_error) << at;
+    }
+    EXPECT_TRUE(!measured || PeakMemory() - before < 20 << 20) << PeakMemory() - before;
 }

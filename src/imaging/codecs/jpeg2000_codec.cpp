@@ -103,6 +103,70 @@ bool IsJp2File(TByteSpan data)
     throw std::runtime_error("ERROR -> j2k_to_image: failed to decode image! " + reason);
 }
 
+constexpr std::uint64_t DivideUp(std::uint64_t value, std::uint64_t by)
+{
+    return (value + by - 1) / by;
+}
+
+std::uint32_t Number(TByteSpan bytes, std::size_t at, std::size_t size = 4)
+{
+    std::uint32_t value = 0;
+    for (const std::uint8_t byte : bytes.subspan(at, size))
+        value = value << 8 | byte;
+    return value;
+}
+
+// From its first marker on, whatever container it lies in; empty when there is none.
+TByteSpan CodeStream(TByteSpan data)
+{
+    static constexpr std::array<std::uint8_t, 4> start{0xFF, 0x4F, 0xFF, 0x51};
+    const auto found = std::search(data.begin(), data.end(), start.begin(), start.end());
+    return data.subspan(static_cast<std::size_t>(found - data.begin()));
+}
+
+// The library makes room for every tile and component as soon as it has read of them:
+// a damaged header costs it seconds and hundreds of megabytes (ISO 15444-1 A.5.1).
+void CheckStatedSize(TByteSpan stream, int width, int height)
+{
+    enum : std::size_t {
+        ImageEnd = 8,
+        ImageStart = 16,
+        TileSize = 24,
+        TileStart = 32,
+        Components = 40,
+        FirstStep = 43,
+        Length = 45
+    };
+    constexpr std::uint32_t MaxComponents = 4, ShortestTile = 14; // its two markers
+    bool fits = stream.size() >= Length && Number(stream, Components, 2) <= MaxComponents;
+    std::uint64_t tiles = 1;
+    for (std::size_t axis = 0; fits && axis < 2; ++axis) {
+        const auto side = static_cast<std::uint32_t>(axis == 0 ? width : height);
+        const std::uint32_t end = Number(stream, ImageEnd + 4 * axis);
+        const std::uint32_t tile = Number(stream, TileSize + 4 * axis);
+        const std::uint32_t tileStart = Number(stream, TileStart + 4 * axis);
+        const std::uint32_t step = stream[FirstStep + axis];
+        fits = step > 0 && tile > 0 && tileStart < end
+               && DivideUp(end, step) - DivideUp(Number(stream, ImageStart + 4 * axis), step) == side;
+        if (fits)
+            tiles *= DivideUp(end - tileStart, tile);
+    }
+    if (!fits || tiles * ShortestTile > stream.size())
+        RaiseDecode("The codestream does not fit the image");
+}
+
+// Whether the codestream's own colour transform made its samples RGB (ISO 15444-1 A.6.1).
+bool HasColourTransform(TByteSpan stream)
+{
+    constexpr std::size_t CodingStyle = 0x52, TransformOffset = 8; // from the segment's marker
+    for (std::size_t i = 2; i + TransformOffset < stream.size() && stream[i] == 0xFF;
+         i += 2 + Number(stream, i + 2, 2)) {
+        if (stream[i + 1] == CodingStyle)
+            return stream[i + TransformOffset] != 0;
+    }
+    return false;
+}
+
 bool HasSize(const opj_image_t &image, int width, int height)
 {
     return image.numcomps > 0 && image.comps[0].w == static_cast<OPJ_UINT32>(width)
@@ -123,7 +187,7 @@ TImage DecodeImage(TByteSpan data, int width, int height)
     const bool opened =
         opj_setup_decoder(codec.get(), &parameters) && opj_read_header(stream.get(), codec.get(), &read);
     TImage image(read);
-    // Before anything is allocated: a damaged header may ask for gigabytes.
+    // A container may hold more than the stream that was checked.
     if (opened && !HasSize(*image, width, height))
         RaiseDecode("The codestream does not fit the image");
     if (!opened || !opj_decode(codec.get(), stream.get(), image.get())
@@ -326,6 +390,8 @@ std::vector<std::uint8_t> EncodeJpeg2000(TByteSpan pixels, const TJpeg2000Source
 
 TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width, int height)
 {
+    const TByteSpan stream = CodeStream(data);
+    CheckStatedSize(stream, width, height);
     const TImage image = DecodeImage(data, width, height);
     CheckComponents(*image);
     const opj_image_comp_t &first = image->comps[0];
@@ -333,6 +399,7 @@ TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width, int height)
     TJpeg2000Samples samples;
     samples.SamplesPerPixel = image->numcomps == 1 ? 1 : 3;
     samples.BytesPerSample = image->numcomps == 1 && first.prec > 8 ? 2 : 1;
+    samples.IsRGB = HasColourTransform(stream);
     samples.Data =
         TByteBuffer(DecodedLength({width, height, samples.SamplesPerPixel, 8 * samples.BytesPerSample, 0}));
 
