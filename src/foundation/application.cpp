@@ -3,6 +3,7 @@
 #include "database/client_dataset.h"
 #include "foundation/message_dialog.h"
 #include "platform/exception_text.h"
+#include "platform/open_files.h"
 #include "platform/thread_base.h"
 
 #include <QtDebug>
@@ -10,6 +11,9 @@
 #include <clocale>
 
 namespace {
+
+// Images keep their file open while their frames lie in it, and studies have thousands.
+constexpr int MaxOpenFiles = 1 << 16;
 
 // One logical pixel is one device pixel, and windows can be placed where they
 // were saved: Qt scales by default, and Wayland knows no positions.
@@ -53,6 +57,7 @@ void ReportCurrentException()
 
 TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformChosen(argc), argv)
 {
+    AllowOpenFiles(MaxOpenFiles);
     std::setlocale(LC_NUMERIC, "C");                                        // Qt has just set the user's
     connect(this, &QCoreApplication::aboutToQuit, &TThreadBase::FinishAll); // while their windows exist
     TkivClientDataSet::ShowError = [](const QString &text) { ShowMessageDlg(text, mtError, {mbOK}); };

@@ -1,10 +1,9 @@
 #include "network/tcp_server.h"
 
 #include "network/socket_errors.h"
+#include "platform/open_files.h"
 
 #include <stdexcept>
-
-#include <sys/resource.h>
 
 namespace {
 
@@ -12,19 +11,7 @@ constexpr std::chrono::hours UntilWoken(1);
 constexpr int IdleStep = 500; // ms without a peer until the server is idle, and again until it sleeps
 constexpr std::size_t LargestDatagram = 0xFFFF;
 constexpr int ThreadFailed = 9999;
-
-// Each connection has a socket and may have two temporary files; programs start with
-// a limit that is lower than the one they may choose.
-void AllowOpenFiles(int connections)
-{
-    constexpr rlim_t filesOfTheProgram = 512;
-    const rlim_t wanted = 3 * static_cast<rlim_t>(connections) + filesOfTheProgram;
-    rlimit limit{};
-    if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= wanted)
-        return;
-    limit.rlim_cur = std::min(wanted, limit.rlim_max);
-    setrlimit(RLIMIT_NOFILE, &limit);
-}
+constexpr int FilesPerConnection = 3, FilesOfTheProgram = 512; // a socket and up to two temporary files
 
 } // namespace
 
@@ -180,7 +167,7 @@ void TQWServerCore::Start()
     if (IsActive())
         return;
     FSuspended = false;
-    AllowOpenFiles(ThreadCacheSize);
+    AllowOpenFiles(FilesPerConnection * static_cast<std::uint64_t>(ThreadCacheSize) + FilesOfTheProgram);
     const auto listener = std::make_shared<TQWServerCoreThread>(*this);
     if (!listener->StartListening())
         throw std::runtime_error("Listener on port " + std::to_string(ServerPort)

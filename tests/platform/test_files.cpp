@@ -1,6 +1,7 @@
 #include "platform/byte_stream.h"
 #include "platform/file_lock.h"
 #include "platform/folders.h"
+#include "platform/open_files.h"
 #include "platform/paths.h"
 #include "platform/temp_folder.h"
 
@@ -10,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 namespace {
@@ -144,4 +146,19 @@ TEST_F(Files, TheTemporaryFolderIsPrivateAndGoesWithTheProcess)
     EXPECT_EXIT(process(), testing::ExitedWithCode(0), "");
     EXPECT_EQ(QDir(FFolder.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot),
               QStringList("image_viewer-running"));
+}
+
+TEST_F(Files, MoreMayBeOpenThanAtFirst)
+{
+    rlimit limit{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const rlimit low{64, limit.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &low), 0);
+    AllowOpenFiles(200);
+    AllowOpenFiles(100); // takes nothing back
+    const QString name = Make("a");
+    std::vector<std::unique_ptr<TFileStream>> open;
+    for (int i = 0; i < 150; ++i)
+        ASSERT_NO_THROW(open.push_back(std::make_unique<TFileStream>(name, TFileMode::OpenRead)));
+    setrlimit(RLIMIT_NOFILE, &limit);
 }
