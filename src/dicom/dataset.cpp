@@ -91,10 +91,11 @@ void RemoveGroup(TDicomAttributes &attributes, std::uint16_t group)
 }
 
 // What transcoding may change; a missing planar configuration has a meaning of its own.
-std::string ColourLayout(const TDicomAttributes &attributes)
+std::string TranscodedElements(const TDicomAttributes &attributes)
 {
     const TDicomAttribute *planes = attributes.GetItem(0x0028, 0x0006);
-    return attributes.GetString(0x0028, 0x0004) + (planes ? planes->GetAsString() : "-");
+    return attributes.GetString(0x0028, 0x0004) + (planes ? planes->GetAsString() : "-")
+           + attributes.GetString(0x0028, 0x2110);
 }
 
 std::string GeneratedInstanceUID()
@@ -309,8 +310,8 @@ void TDicomDataset::WriteMetaInformation(TByteStream &stream)
     FInfoAttributes->Write(stream, tsExplicitLittle);
 }
 
-// After a save: the frames' stored form is the one just written. Colour frames may
-// have been transcoded, then the elements that describe them follow.
+// After a save: the frames' stored form is the one just written. Where they were
+// transcoded, the elements that describe them follow.
 void TDicomDataset::BackFramesWith(TByteStream &stream, std::int64_t dataStart, int syntax)
 {
     TDicomAttribute *pixels = FAttributes->GetItem(0x7FE0, 0x0010);
@@ -321,7 +322,7 @@ void TDicomDataset::BackFramesWith(TByteStream &stream, std::int64_t dataStart, 
     const TDicomAttribute *writtenPixels = written.GetItem(0x7FE0, 0x0010);
     if (!writtenPixels || writtenPixels->Frames().size() != pixels->Frames().size())
         throw std::runtime_error("The saved frames cannot be read back");
-    const bool described = ColourLayout(written) == ColourLayout(*FAttributes);
+    const bool described = TranscodedElements(written) == TranscodedElements(*FAttributes);
     for (std::size_t i = 0; i < pixels->Frames().size(); ++i) {
         TDicomImageData &frame = *pixels->Frames()[i];
         frame.SetStoredPlace(writtenPixels->Frames()[i]->StoredPlace());
@@ -355,6 +356,8 @@ void TDicomDataset::SaveToFile(const QString &fileName, const TDicomSaveOptions 
         dataStart = WriteObject(file, options);
         file.Commit();
     }
+    if (fileName == FImageFilename) // no longer the program's own
+        FDeleteImageFile = false;
     if (!options.KeepStream || options.OnlyCurrentFrame >= 0)
         return;
     auto file = std::make_unique<TFileStream>(fileName, TFileMode::OpenRead);

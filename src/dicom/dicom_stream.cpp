@@ -15,11 +15,16 @@ std::int64_t TDicomStream::BytesLeft() const
     return FEnd - FStream.Position();
 }
 
-TByteBuffer TDicomStream::ReadBuffer(std::uint64_t count)
+void TDicomStream::CheckLeft(std::uint64_t count) const
 {
     const std::int64_t left = BytesLeft();
     if (left < 0 || count > static_cast<std::uint64_t>(left))
         throw std::runtime_error("Stream read error");
+}
+
+TByteBuffer TDicomStream::ReadBuffer(std::uint64_t count)
+{
+    CheckLeft(count);
     TByteBuffer buffer(count);
     ReadExactly(buffer.Data(), buffer.Size());
     return buffer;
@@ -27,9 +32,7 @@ TByteBuffer TDicomStream::ReadBuffer(std::uint64_t count)
 
 void TDicomStream::skipBytes(std::uint64_t count)
 {
-    const std::int64_t left = BytesLeft();
-    if (left < 0 || count > static_cast<std::uint64_t>(left))
-        throw std::runtime_error("Stream read error");
+    CheckLeft(count);
     SetPosition(Position() + static_cast<std::int64_t>(count));
 }
 

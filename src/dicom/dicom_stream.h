@@ -96,6 +96,8 @@ private:
         FStream.Write(&value, sizeof value);
     }
 
+    void CheckLeft(std::uint64_t count) const;
+
     TByteStream &FStream;
     mutable std::int64_t FEnd = -1;
 };

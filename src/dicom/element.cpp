@@ -298,6 +298,16 @@ TOBStream *TDicomAttribute::GetOBData(int index) const
                                                        : nullptr;
 }
 
+std::size_t TDicomAttribute::WordSize() const
+{
+    const std::string_view sent(FWireVR, sizeof FWireVR);
+    if (sent == "OF" || sent == "OL")
+        return 4;
+    if (sent == "OD" || sent == "OV" || sent == "SV" || sent == "UV")
+        return 8;
+    return FVRCode == vrOW || FVRCode == vrOW_OB ? 2 : 1;
+}
+
 TOBStream &TDicomAttribute::AddOBData(TByteBuffer bytes)
 {
     if (FDataType != ddtOBStream)

@@ -77,6 +77,7 @@ public:
     TDicomAttributes &InsertItem(int index, std::unique_ptr<TDicomAttributes> item);
 
     TOBStream *GetOBData(int index) const;
+    std::size_t WordSize() const;            // of the numbers in such data, whose bytes follow the byte order
     TOBStream &AddOBData(TByteBuffer bytes); // raises "Element is not OB type" for other elements
     void LoadFromStream(TByteStream &stream);
     void LoadFromFile(const QString &fileName);

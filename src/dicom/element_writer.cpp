@@ -6,7 +6,6 @@
 #include "dicom/wire_format.h"
 #include "imaging/frame.h"
 
-
 namespace {
 
 constexpr std::uint64_t MaxShortLength = 0xFFFE;

@@ -24,7 +24,7 @@ void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, boo
 void DescribeAsRGB(TDicomAttributes &attributes);
 
 // Transcoding can change how the pixels are described (colour model, samples,
-// number of frames). While this object lives, the list's elements describe what
+// number of frames, loss). While this object lives, the list's elements describe what
 // a write in this syntax will emit; afterwards they are as before.
 class TPixelDescription {
 public:

@@ -137,8 +137,8 @@ void ReadOBData(TDicomAttribute &element, TDicomStream &stream, std::uint32_t le
 {
     if (!element.IsPixelData()) {
         TByteBuffer bytes = stream.ReadBuffer(length);
-        if (stream.BigEndian() && HoldsWords(element.VRCode()))
-            SwapBytes(bytes.Span());
+        if (stream.BigEndian())
+            SwapBytes(bytes.Span(), element.WordSize());
         element.AddOBData(std::move(bytes));
     } else if (length != 0 && HoldsWholeValue(stream, length)) {
         ReadNativeFrames(element, stream, length);

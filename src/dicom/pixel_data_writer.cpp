@@ -210,8 +210,8 @@ void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, boo
 {
     const TOBStream *value = element.GetOBData(index);
     const TByteSpan bytes = value ? value->Span() : TByteSpan();
-    if (stream.BigEndian() && HoldsWords(element.VRCode()))
-        WritePadded(stream, Swapped(bytes, 2).Span(), withLength);
+    if (stream.BigEndian() && element.WordSize() > 1)
+        WritePadded(stream, Swapped(bytes, element.WordSize()).Span(), withLength);
     else
         WritePadded(stream, bytes, withLength);
 }

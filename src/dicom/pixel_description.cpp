@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::uint16_t NumberOfFrames = 0x0008;
+constexpr std::uint16_t NumberOfFrames = 0x0008, LossyImageCompression = 0x2110;
 
 // What colour frames can have beside the elements that DescribeAsRGB sets.
 constexpr std::uint16_t PaletteElements[] = {0x1101, 0x1102, 0x1103, 0x1199, 0x1201,
@@ -53,6 +53,10 @@ TPixelDescription::TPixelDescription(TDicomAttributes &attributes, int syntax, i
             for (const std::uint16_t element : PaletteElements)
                 Save(element);
             DescribeAsRGB(attributes);
+        }
+        if (IsLossyJpegSyntax(syntax)) {
+            Save(LossyImageCompression);
+            attributes.AddVariant(0x0028, LossyImageCompression, "01");
         }
     }
     if (onlyCurrentFrame >= 0) {

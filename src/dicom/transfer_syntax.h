@@ -23,8 +23,13 @@ constexpr bool IsNativeSyntax(int syntax)
     return syntax == tsImplicitLittle || syntax == tsExplicitLittle || syntax == tsExplicitBig;
 }
 
+constexpr bool IsLossyJpegSyntax(int syntax)
+{
+    return syntax == tsJpegBaseline || syntax == tsJpegExtended;
+}
+
 constexpr bool IsJpegSyntax(int syntax)
 {
-    return syntax == tsJpegBaseline || syntax == tsJpegExtended || syntax == tsJpegLosslessSV1
+    return IsLossyJpegSyntax(syntax) || syntax == tsJpegLosslessSV1
            || syntax == tsJpegLossless || syntax == tsJpegLosslessHierarchical;
 }

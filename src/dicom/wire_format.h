@@ -31,12 +31,6 @@ constexpr bool HasLongHeader(std::uint8_t vr)
     return vr == vrUnknown || vr == vrOB || vr == vrSQ || vr == vrOW_OB || vr == vrOW || vr == vrUT;
 }
 
-// Values of 16-bit words, whose bytes follow the byte order of the stream.
-constexpr bool HoldsWords(std::uint8_t vr)
-{
-    return vr == vrOW || vr == vrOW_OB;
-}
-
 // Turns every value of so many bytes round.
 inline void SwapBytes(std::span<std::uint8_t> bytes, std::size_t valueSize = 2)
 {

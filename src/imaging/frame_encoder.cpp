@@ -13,11 +13,6 @@
 namespace
 {
 
-bool IsBaselineOrExtended(int syntax)
-{
-    return syntax == tsJpegBaseline || syntax == tsJpegExtended;
-}
-
 // The layout follows from the prepared samples, which for colour can differ from the elements.
 TFrameLayout LayoutOf(const TDicomImage &image, TByteSpan pixels)
 {
@@ -82,7 +77,7 @@ bool NeedsTranscoding(const TDicomImageData &frame, int syntax)
         return true;
     const int stored = frame.TransferSyntax();
     return stored != syntax && !(IsNativeSyntax(stored) && IsNativeSyntax(syntax))
-           && !(IsBaselineOrExtended(stored) && IsBaselineOrExtended(syntax));
+           && !(IsLossyJpegSyntax(stored) && IsLossyJpegSyntax(syntax));
 }
 
 std::vector<std::uint8_t> EncodeFrame(const TDicomImage &image, TByteSpan pixels, int syntax, int quality)

@@ -129,7 +129,6 @@ public:
     int PeerPort() const { return FPeerPort; }
     void SockClientSetGlobal(const std::string &address, int port);
     int LastCommandStatus() const { return FLastStatus; }
-    void ClearStatus() { FLastStatus = 0; }
     bool LastReadTimeout() const { return FLastReadTimeout; }
     bool IsUDPMode() const { return FUDPMode; }
     bool IsKeepAliveMode() const { return FKeepAliveMode; }

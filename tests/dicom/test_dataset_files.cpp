@@ -151,6 +151,23 @@ TEST_F(DatasetFiles, ReplacesTheBackingFileByJpeg)
     EXPECT_TRUE(object.Attributes().ImageData()->DecompressData(0));
 }
 
+TEST_F(DatasetFiles, AFileSavedToBeKeptOutlivesTheObject)
+{
+    for (const bool keepStream : {false, true}) {
+        {
+            TDicomDataset object;
+            MakePicture(object, {"Grey8"}, 1);
+            TDicomSaveOptions options;
+            options.KeepStream = options.MustDelete = true;
+            object.SaveToFile(Path("a"), options);
+            options.KeepStream = keepStream;
+            options.MustDelete = false;
+            object.SaveToFile(Path("a"), options);
+        }
+        EXPECT_TRUE(QFile::exists(Path("a")));
+    }
+}
+
 TEST_F(DatasetFiles, WritesTheDecodedFramesAsRawFiles)
 {
     TDicomDataset object;

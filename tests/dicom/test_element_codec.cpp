@@ -270,6 +270,11 @@ TEST(ElementReader, KeepsTheLettersOfVRsWithoutACode)
     const TList list = Read(bytes, tsExplicitLittle);
     EXPECT_EQ(list->GetString(0x0008, 0x0120), "urn:");
     EXPECT_EQ(Written(*list, tsExplicitLittle), bytes);
+
+    const std::string big = "\x00\x08\x01\x20UR\x00\x00\x00\x00\x00\x04urn:"
+                            "\x00\x66\x00\x16OF\x00\x00\x00\x00\x00\x04\x3F\x80\x00\x00"s;
+    EXPECT_EQ(Written(*list, tsExplicitBig), big);
+    EXPECT_EQ(Written(*Read(big, tsExplicitBig), tsExplicitLittle), bytes);
 }
 
 TEST(ElementReader, RefusesHostileLengthsAndDepths)

@@ -134,6 +134,7 @@ TEST(PixelTranscoding, LossyJpegStaysClose)
         TDicomDataset object;
         MakePicture(object, kind, 1);
         const TBytes pixels = StoredFrames(object)[0];
+        object.Attributes().AddVariant(0x0028, 0x2110, "00");
         object.SaveToFile(folder.filePath("a"),
                           InSyntax(kind.Allocated == 8 ? tsJpegBaseline : tsJpegExtended));
         RunProgram("dcmdjpeg", {folder.filePath("a"), folder.filePath("b")});
@@ -141,6 +142,8 @@ TEST(PixelTranscoding, LossyJpegStaysClose)
         result.LoadFromFile(folder.filePath("b"), false);
         const TBytes decoded = StoredFrames(result).at(0);
         ASSERT_EQ(decoded.size(), pixels.size()) << kind.Name;
+        EXPECT_EQ(result.Attributes().GetString(0x0028, 0x2110), "01"); // says that it has lost something
+        EXPECT_EQ(object.Attributes().GetString(0x0028, 0x2110), "00");
         double error = 0;
         const std::size_t step = static_cast<std::size_t>(kind.Allocated) / 8;
         for (std::size_t i = 0; i < pixels.size(); i += step) {

@@ -1,21 +1,8 @@
 #include "dicom/uid_registry.h"
 
+#include "support/errors.h"
+
 #include <gtest/gtest.h>
-
-namespace
-{
-
-std::string ErrorOf(const std::function<void()> &action)
-{
-    try {
-        action();
-    } catch (const std::exception &error) {
-        return error.what();
-    }
-    return "no error";
-}
-
-} // namespace
 
 TEST(UIDRegistry, TurnsUIDsIntoConstantsAndBack)
 {

@@ -5,6 +5,7 @@
 #include "dicom/pictures.h"
 #include "imaging/dicom_image.h"
 #include "network/client.h"
+#include "support/errors.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -35,17 +36,6 @@ inline TBytes Samples(TDicomDataset &object)
     TDicomImage *image = object.Attributes().ImageData();
     EXPECT_TRUE(image && image->DecompressData(0));
     return BytesOf(image->GetImagedata(0)->Span());
-}
-
-template <class TAction>
-std::string FailureOf(TAction action)
-{
-    try {
-        action();
-    } catch (const std::exception &error) {
-        return error.what();
-    }
-    return {};
 }
 
 inline std::unique_ptr<TBrlDicomConnection> ConnectionTo(int port, const std::string &callingTitle = "VIEWER")

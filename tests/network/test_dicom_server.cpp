@@ -233,13 +233,13 @@ TEST_F(DicomServer, HandlersMayRefuseAssociations)
             handleType = type;
         };
     });
-    const std::string failure = FailureOf([&] { Connection()->C_Echo(); });
+    const std::string failure = ErrorOf([&] { Connection()->C_Echo(); });
     EXPECT_NE(failure.find("REJECTED_PERMANENT"), std::string::npos) << failure;
     EXPECT_TRUE(Logged("[reject, result: REJECTED_PERMANENT"));
     type = 2; // no answer at all
     const auto connection = Connection();
     connection->SetReceiveTimeout(50);
-    EXPECT_NE(FailureOf([&] { connection->C_Echo(); }).find("time out"), std::string::npos);
+    EXPECT_NE(ErrorOf([&] { connection->C_Echo(); }).find("time out"), std::string::npos);
 }
 
 TEST_F(DicomServer, AnswersCarryTheStatusOfTheirOwnRequest)
@@ -297,7 +297,7 @@ TEST_F(DicomServer, AFailingHandlerEndsOnlyItsAssociation)
     });
     const auto other = Connection();
     EXPECT_TRUE(other->C_Echo());
-    const std::string failure = FailureOf([&] { Connection()->C_STORAGE(Picture(1)->Attributes()); });
+    const std::string failure = ErrorOf([&] { Connection()->C_STORAGE(Picture(1)->Attributes()); });
     EXPECT_NE(failure.find("[abort, "), std::string::npos) << failure;
     EXPECT_TRUE(Logged("TriggerRequest:disk full"));
     EXPECT_TRUE(other->C_Echo());

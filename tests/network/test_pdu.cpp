@@ -6,6 +6,7 @@
 #include "connected_sockets.h"
 
 #include "dicom/transfer_syntax.h"
+#include "support/errors.h"
 
 #include <thread>
 
@@ -234,14 +235,7 @@ TEST(IOStream, TimeOutsLostConnectionsAndRefusedBlobs)
     TDicomQWSocketStream stream(pair.Near);
     stream.SetReceiveTimeout(50);
     pair.Far->Write("123");
-    const auto failure = [&](auto action) {
-        try {
-            action();
-        } catch (const std::exception &error) {
-            return std::string(error.what()).substr(0, 21);
-        }
-        return std::string();
-    };
+    const auto failure = [](const auto &action) { return ErrorOf(action).substr(0, 21); };
     EXPECT_EQ(failure([&] { stream.ReadInt32(); }), "Receive data time out");
     pair.Far->WriteInteger(-1);
     TMemoryStream blob;

@@ -134,8 +134,7 @@ TEST(Socket, ReadsTimeOutAndSeeThePeerClose)
     pair.Far->Write("last");
     pair.Far->CloseGracefully();
     EXPECT_EQ(pair.Near.ReadStr(4), "last");
-    EXPECT_TRUE(pair.Near.WaitForData(0) || !pair.Near.ValidSocket());
-    EXPECT_EQ(pair.Near.Read(&c, 1, 1000), 0);
+    EXPECT_FALSE(pair.Near.WaitForData(5000));
     EXPECT_FALSE(pair.Near.Connected());
 }
 
