@@ -1,10 +1,12 @@
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
 #include "platform/paths.h"
+#include "platform/quit_signals.h"
 #include "viewer/frame/analysis_window.h"
 #include "viewer/module/splash.h"
 
 #include <QDir>
+#include <QPointer>
 
 int main(int argc, char **argv)
 {
@@ -17,11 +19,14 @@ int main(int argc, char **argv)
         }
         qputenv(kProgramFolderVariable, QFile::encodeName(package.absolutePath()));
     }
+    QuitOnSignals();
     ShowSplash();
     const TdtmAnalisIMG dataModule;
     // The program ends with this window, whatever others are open.
-    auto *window = new TfrmAnalisIsobr(dataModule, raImageViewer);
+    const QPointer window = new TfrmAnalisIsobr(dataModule, raImageViewer);
     QObject::connect(window, &QObject::destroyed, &application, [] { QCoreApplication::exit(); });
     window->showMaximized();
-    return QCoreApplication::exec();
+    const int result = QCoreApplication::exec();
+    delete window; // still there after a signal
+    return result;
 }
