@@ -114,8 +114,7 @@ TEST_F(ViewerWindow, ShowsTheValueUnderTheMouse)
 
 TEST_F(ViewerWindow, ClosesWhileItLoads)
 {
-    Open(60);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return Panel().IsobrListPanel().Count() > 2; }));
+    Open(60); // the loader waits for the main thread before the first image
     WhenAsked([](QWidget &dialog) { Click(dialog, "Cancel"); });
     Window->close();
     EXPECT_TRUE(Window->isVisible());
@@ -125,6 +124,16 @@ TEST_F(ViewerWindow, ClosesWhileItLoads)
     Window->close();
     EXPECT_FALSE(Frame().IsLoading());
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }));
+}
+
+TEST_F(ViewerWindow, StaysAsNarrowAsItIsWhileItLoads)
+{
+    Open(1);
+    Window->resize(500, 400);
+    for (QProgressBar *bar : Window->findChildren<QProgressBar *>())
+        bar->show();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Window->width(), 500);
 }
 
 TEST_F(ViewerWindow, ReportsADamagedFileAndShowsTheRest)

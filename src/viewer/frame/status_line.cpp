@@ -8,9 +8,22 @@
 #include <QPainter>
 #include <QProgressBar>
 
+namespace {
+
+// Narrow windows shorten the strips; they must not widen a window.
+void SetStripSize(QWidget &strip)
+{
+    strip.setFixedHeight(14);
+    strip.setMinimumWidth(20);
+    strip.setMaximumWidth(180);
+    strip.setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+}
+
+} // namespace
+
 class TStatusLine::TPaletteStrip : public QWidget {
 public:
-    explicit TPaletteStrip(QWidget *parent) : QWidget(parent) { setFixedSize(180, 14); }
+    explicit TPaletteStrip(QWidget *parent) : QWidget(parent) { SetStripSize(*this); }
 
     void SetPalette(TPaletteType palette)
     {
@@ -44,7 +57,7 @@ namespace {
 QProgressBar *NewProgressBar(QWidget *parent)
 {
     auto *bar = new QProgressBar(parent);
-    bar->setFixedSize(180, 14);
+    SetStripSize(*bar);
     bar->setTextVisible(false);
     bar->hide();
     return bar;
@@ -73,9 +86,9 @@ TStatusLine::TStatusLine(QWidget *parent)
     auto *layout = new QHBoxLayout(this);
     layout->setContentsMargins(8, 2, 20, 2);
     layout->setSpacing(10);
-    layout->addWidget(StudyProgress);
-    layout->addWidget(ImageProgress);
-    layout->addStretch();
+    layout->addWidget(StudyProgress, 1);
+    layout->addWidget(ImageProgress, 1);
+    layout->addStretch(1);
     for (const auto &[caption, field] : {std::pair("X", FX), std::pair("Y", FY), std::pair("P", FValue)}) {
         auto *pair = new QHBoxLayout;
         pair->setSpacing(4);
@@ -84,7 +97,7 @@ TStatusLine::TStatusLine(QWidget *parent)
         layout->addLayout(pair);
     }
     layout->addSpacing(10);
-    layout->addWidget(FPalette);
+    layout->addWidget(FPalette, 1);
 }
 
 void TStatusLine::ShowPixel(int x, int y, const QString &value)
