@@ -40,6 +40,7 @@ TEST(OverText, TellsWhatIsShown)
                                            {0x00180050, "1.5"}}};
     const TMadeImage magnetic = {
         .Modality = "MR", .Elements = {{0x0008103E, "T2"}, {0x00180080, "2500.4"}, {0x00180081, "95.6"}}};
+    const TMadeImage centre = {.Modality = "MR", .Elements = {{0x00201041, "0"}}};
     const TMadeImage breast = {.Modality = "MG", .Elements = {{0x00181400, "LMLO"}}};
     const TCase cases[] = {
         {slice, imText, pdScreen, isLeftTop, {"2/5(1)", "03.04.2019", "14:07"}},
@@ -51,6 +52,8 @@ TEST(OverText, TellsWhatIsShown)
         {slice, imText, pdScreen, isLeftBottom, {"W: 400 L: 40", "64x64", "SL: -12.25", "ST: 1.5"}},
         {slice, imText, pdScreen, isRightBottom, {"", "Thorax"}},
         {magnetic, imText, pdScreen, isRightBottom, {"", "T2", "TR: 2500", "TE: 96"}},
+        {centre, imText, pdScreen, isLeftBottom, {"W: 400 L: 40", "64x64", "SL: 0"}},
+        {centre, imText, pdScreen, isRightBottom, {}},
         {breast, imText, pdScreen, isRightBottom, {"", "L MLO"}},
     };
     TPanelWindow window;
@@ -85,4 +88,27 @@ TEST(OverText, LeavesTheRulersTheirRoom)
     EXPECT_EQ(limits.Left, 3 + canvas.fontMetrics().horizontalAdvance("512x512"));
     EXPECT_EQ(limits.Bottom, 298 - 1 - 20 - 2 * bottom);
     EXPECT_EQ(limits.Right, 380);
+}
+
+TEST(OverText, LongNamesKeepTheirBeginning)
+{
+    const auto draw = [](const QString &name, const QString &letter) {
+        QImage picture(200, 100, QImage::Format_RGB32);
+        picture.fill(0);
+        QPainter canvas(&picture);
+        canvas.setFont(FontByCellHeight("Verdana", 12));
+        TImageViewOverText text;
+        text.TextArr[isLeftTop] = {"2/5(12)"};
+        text.TextArr[isRightTop] = {name};
+        text.TopCenterText = letter;
+        TRectF limits;
+        DrawOverText(canvas, {0, 0, 200, 100}, text, 0, 0, limits);
+        return picture;
+    };
+    const QString rest(60, 'a');
+    EXPECT_NE(draw("A" + rest, {}), draw("W" + rest, {}));
+    const QRect imageNumber(0, 0, 40, 10), nameLine(0, 0, 200, 10);
+    EXPECT_EQ(draw(rest, {}).copy(imageNumber), draw({}, {}).copy(imageNumber));
+    EXPECT_EQ(draw(rest, "S").copy(nameLine), draw(rest, {}).copy(nameLine))
+        << "the letter keeps clear of it";
 }

@@ -1,10 +1,12 @@
 #include "viewer/panels/over_text.h"
 
+#include "dicom/dataset.h"
 #include "image_model/geometry/patient_space.h"
 #include "image_model/image/mammography.h"
 #include "image_model/image/study_item.h"
 #include "platform/canvas.h"
 #include "platform/locale_text.h"
+#include "platform/rounding.h"
 #include "platform/text_routines.h"
 
 #include <QFontMetrics>
@@ -26,6 +28,15 @@ QString DateTimeText(TDateTime value, QStringView format)
 QString KnownDateText(TDateTime value, QStringView format)
 {
     return value == 0 ? QString() : DateTimeText(value, format);
+}
+
+// Empty for a 0 that only means that the device did not tell.
+QString HeaderLine(const char *caption, const TIsobr &image, std::uint16_t group, std::uint16_t element,
+                   double value, const QString &text)
+{
+    const TDicomDataset *dataset = image.DicomDataset();
+    const bool isGiven = value != 0 || (dataset && !dataset->Attributes().GetString(group, element).empty());
+    return isGiven ? caption + text : QString();
 }
 
 QString WholeNumberText(double value)
@@ -99,8 +110,11 @@ QStringList LeftBottomLines(const TIsobr &image, const TIsobrPanelData &data, IA
     }
     if (kind == ditImage && image.CT_MRI_Modality()) {
         constexpr int digits = 4;
-        lines[2] = "SL: " + FloatToStr(image.DicomHeaderData().SliceLocation, digits);
-        lines[3] = "ST: " + FloatToStr(image.DicomHeaderData().SliceThickness, digits);
+        const TDicomHeaderData &header = image.DicomHeaderData();
+        lines[2] = HeaderLine("SL: ", image, 0x0020, 0x1041, header.SliceLocation,
+                              FloatToStr(header.SliceLocation, digits));
+        lines[3] = HeaderLine("ST: ", image, 0x0018, 0x0050, header.SliceThickness,
+                              FloatToStr(header.SliceThickness, digits));
     }
     return lines;
 }
@@ -109,8 +123,10 @@ QStringList PictureDescription(const TIsobr &image)
 {
     const TDicomHeaderData &header = image.DicomHeaderData();
     if (image.MRI_Modality())
-        return {header.SeriesDescript, "TR: " + WholeNumberText(header.RepetitionTime),
-                "TE: " + WholeNumberText(header.EchoTime)};
+        return {header.SeriesDescript,
+                HeaderLine("TR: ", image, 0x0018, 0x0080, header.RepetitionTime,
+                           WholeNumberText(header.RepetitionTime)),
+                HeaderLine("TE: ", image, 0x0018, 0x0081, header.EchoTime, WholeNumberText(header.EchoTime))};
     if (image.CT_MRI_Modality())
         return {header.SeriesDescript};
     static constexpr const char *views[] = {"", "R CC", "L CC", "R MLO", "L MLO"}; // by TMGImageType
@@ -179,10 +195,24 @@ public:
     {
         return static_cast<float>(FCanvas.fontMetrics().horizontalAdvance(line));
     }
-    float LeftX() const { return FRect.Left + Shadow; }
-    float RightX(const QString &line) const { return FRect.Right - 2 * Shadow - Width(line); }
 
     void Draw(float x, float y, const QString &line) { DrawShadowedText(FCanvas, x, y, Shadow, line); }
+    // Returns where the line ends.
+    float DrawLeft(const QString &line, float y)
+    {
+        const float x = FRect.Left + Shadow;
+        Draw(x, y, line);
+        return x + Width(line);
+    }
+    // Returns where the line begins. A name that is too long loses its end, not the surname.
+    float DrawRight(const QString &line, float y, float leftLimit)
+    {
+        const int room = TruncTo(FRect.Right - leftLimit - 3 * Shadow);
+        const QString fitting = FCanvas.fontMetrics().elidedText(line, Qt::ElideRight, room);
+        const float x = FRect.Right - 2 * Shadow - Width(fitting);
+        Draw(x, y, fitting);
+        return x;
+    }
 
     // Calls place(line, y) for every line that is not empty; returns where the next one would be.
     template <class TPlace>
@@ -208,12 +238,18 @@ void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText
                   float leftBottomOffset, float rightBottomOffset, TRectF &limits)
 {
     TOverTextDrawing drawing(canvas, rect);
-    const auto drawLeft = [&](const QString &line, float y) { drawing.Draw(drawing.LeftX(), y, line); };
-    const auto drawRight = [&](const QString &line, float y) { drawing.Draw(drawing.RightX(line), y, line); };
-    const float topHeight = drawing.LineHeight();
-    drawing.Stack(text.TextArr[isLeftTop], rect.Top, topHeight, drawLeft);
-    limits.Top =
-        std::max(limits.Top, drawing.Stack(text.TextArr[isRightTop], rect.Top, topHeight, drawRight));
+    const float topHeight = drawing.LineHeight(), middle = rect.Left + rect.Width() / 2;
+    float belowName = rect.Top; // below the lines that reach the middle
+    float leftEnd = rect.Left;
+    drawing.Stack(text.TextArr[isLeftTop], rect.Top, topHeight, [&](const QString &line, float y) {
+        leftEnd = std::max(leftEnd, drawing.DrawLeft(line, y) + topHeight / 2);
+    });
+    const float topEnd =
+        drawing.Stack(text.TextArr[isRightTop], rect.Top, topHeight, [&](const QString &line, float y) {
+            if (drawing.DrawRight(line, y, leftEnd) < middle + topHeight / 2)
+                belowName = y + topHeight;
+        });
+    limits.Top = std::max(limits.Top, topEnd);
 
     const QFont font = canvas.font();
     canvas.setFont(FontByCellHeight(font.family(), canvas.fontMetrics().height() * 3 / 4));
@@ -221,20 +257,19 @@ void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText
 
     const float leftBottom = rect.Bottom - Shadow - h - leftBottomOffset;
     drawing.Stack(text.TextArr[isLeftBottom], leftBottom, -h, [&](const QString &line, float y) {
-        drawLeft(line, y);
+        const float end = drawing.DrawLeft(line, y);
         if (y == leftBottom)
-            limits.Left = std::max(limits.Left, drawing.LeftX() + drawing.Width(line));
+            limits.Left = std::max(limits.Left, end);
     });
     const float rightBottom = rect.Bottom - Shadow - h - rightBottomOffset;
     drawing.Stack(text.TextArr[isRightBottom], rightBottom, -h, [&](const QString &line, float y) {
-        drawRight(line, y);
+        const float begin = drawing.DrawRight(line, y, rect.Left);
         if (y == rightBottom)
-            limits.Right = std::min(limits.Right, drawing.RightX(line));
+            limits.Right = std::min(limits.Right, begin);
         limits.Bottom = std::min(limits.Bottom, y);
     });
 
-    drawing.Draw(drawing.LeftX(), rect.Top + (rect.Height() - leftBottomOffset - h) / 2, text.LeftCenterText);
-    drawing.Draw(rect.Left + (rect.Width() - drawing.Width(text.TopCenterText)) / 2, rect.Top,
-                 text.TopCenterText);
+    drawing.DrawLeft(text.LeftCenterText, rect.Top + (rect.Height() - leftBottomOffset - h) / 2);
+    drawing.Draw(middle - drawing.Width(text.TopCenterText) / 2, belowName, text.TopCenterText);
     canvas.setFont(font);
 }
