@@ -22,20 +22,22 @@ TDateTime BirthDateFromAge(std::string_view age, TDateTime study)
     age = TrimControlChars(age);
     int count = 0;
     if (study == 0 || age.size() < 3
-        || std::from_chars(age.data(), age.data() + 3, count).ptr != age.data() + 3)
+        || std::from_chars(age.data(), age.data() + 3, count).ptr != age.data() + 3 || count < 0)
         return 0;
     const TDateTimeParts date = SplitDateTime(study);
+    // Mistyped years may lead to a birth before the first one.
+    const auto firstDay = [](int months) {
+        return months < 12 ? 0 : EncodeDate(months / 12, months % 12 + 1, 1);
+    };
     switch (age.size() > 3 ? age[3] : 'Y') {
     case 'D':
         return std::trunc(study) - count;
     case 'W':
         return std::trunc(study) - count * 7;
-    case 'M': {
-        const int months = date.Year * 12 + date.Month - 1 - count;
-        return EncodeDate(months / 12, months % 12 + 1, 1);
-    }
+    case 'M':
+        return firstDay(date.Year * 12 + date.Month - 1 - count);
     default:
-        return EncodeDate(date.Year - count, 1, 1);
+        return firstDay((date.Year - count) * 12);
     }
 }
 

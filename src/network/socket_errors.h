@@ -5,11 +5,8 @@
 // Socket failures appear in messages and logs as Winsock codes on every system.
 enum : int {
     wsInterrupted = 10004,
-    wsBadAddress = 10014,
     wsWouldBlock = 10035,
     wsNotASocket = 10038,
-    wsAddressNotAvailable = 10049,
-    wsAborted = 10053,
     wsReset = 10054,
     wsTimedOut = 10060,
     wsFilterRefused = 9999,

@@ -200,6 +200,8 @@ TEST(DatasetFields, BirthDateFollowsFromTheAge)
         {"002W", "20200615", EncodeDate(2020, 6, 1)},
         {"010D", "20200615", EncodeDate(2020, 6, 5)},
         {"045Y", "", 0},
+        {"045Y", "00200615", 0},
+        {"500M", "00200615", 0},
         {"4Y", "20200615", 0},
     };
     for (const auto &test : cases) {

@@ -322,6 +322,40 @@ TEST(FamilyServices, StudiesComeAsFilePdus)
     EXPECT_EQ(StoredFrames(*datasets[1]), StoredFrames(picture));
 }
 
+TEST(FamilyServices, AnImageGoesThereWithItsHeader)
+{
+    TDicomDataset picture;
+    MakePicture(picture, {"grey"}, 1);
+    auto file = std::make_unique<TMemoryStream>();
+    picture.SaveToStream(*file);
+    const auto bytes = file->Bytes();
+    picture.SetStreamAndFileName(std::move(file), {}, false);
+    std::string name;
+    TMemoryStream received;
+    {
+        TFamilyPeer peer([&](TAssociation &association, int type) {
+            if (type != pduFile)
+                throw std::runtime_error("released");
+            TAssociateFilePdu pdu;
+            pdu.readCommand(association.Stream());
+            const TDicomAttributes &header = *pdu.Command->GetItem(0x2813, 0x0110)->GetAttributes(0);
+            name = header.GetString(0x0010, 0x0010);
+            pdu.readData(association.Stream(), received);
+            association.Stream().WriteInt32(0);
+            TAssociateFilePdu answer;
+            answer.Command = std::make_unique<TDicomAttributes>();
+            answer.Command->AddVariant(0x2809, 0x1004, 1);
+            answer.write(association.Stream());
+        });
+        TBrlDicomConnection connection;
+        connection.Port = peer.Port;
+        connection.CanRetryConnected = false;
+        EXPECT_TRUE(connection.M_STORAGE(picture, true));
+    }
+    EXPECT_EQ(name, picture.PatientName());
+    EXPECT_EQ(received.Bytes(), bytes);
+}
+
 TEST(RetryHosts, OtherHostsAreTriedBeforeTheUserIsAsked)
 {
     TQWSock nobody;
