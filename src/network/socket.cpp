@@ -129,23 +129,19 @@ bool TQWSock::Adopt(int handle)
 
 bool TQWSock::ConnectWithinLimit()
 {
-    if (::connect(FHandle, reinterpret_cast<const sockaddr *>(&FAddress), sizeof FAddress) == 0)
-        return !FInterrupted || Fail(EINTR);
-    if (errno != EINPROGRESS)
+    const bool connected =
+        ::connect(FHandle, reinterpret_cast<const sockaddr *>(&FAddress), sizeof FAddress) == 0;
+    if (!connected && errno != EINPROGRESS)
         return Fail(errno);
-    if (FInterrupted) // before the attempt began: nothing would end it
+    // An interruption before the attempt began would not end it.
+    const bool answered = connected || (!FInterrupted && Wait(POLLOUT, ConnectTimeout));
+    if (FInterrupted)
         return Fail(EINTR);
-    if (!Wait(POLLOUT, ConnectTimeout))
+    if (!answered)
         return Fail(ETIMEDOUT);
     int error = 0;
     socklen_t length = sizeof error;
     getsockopt(FHandle, SOL_SOCKET, SO_ERROR, &error, &length);
-    if (error == 0) { // an interrupted attempt reports none
-        sockaddr_in peer;
-        length = sizeof peer;
-        if (getpeername(FHandle, reinterpret_cast<sockaddr *>(&peer), &length) != 0)
-            error = errno;
-    }
     return error == 0 || Fail(error);
 }
 

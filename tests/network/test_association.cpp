@@ -359,9 +359,8 @@ TEST(FamilyServices, AnImageGoesThereWithItsHeader)
 TEST(RetryHosts, OtherHostsAreTriedBeforeTheUserIsAsked)
 {
     TQWSock nobody;
-    ASSERT_TRUE(nobody.Listen({}));
+    ASSERT_TRUE(nobody.Listen({.ConnectionLess = true})); // keeps the port, takes no connections
     const std::string dead = "127.0.0.1:" + std::to_string(nobody.LocalPort());
-    nobody.CloseNow();
     TFamilyPeer peer([](TAssociation &association, int type) {
         if (association.ReceiveDataPdu(type))
             association.SendStatus(0);

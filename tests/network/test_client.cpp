@@ -87,9 +87,8 @@ TEST(Client, PeersThatAreNotThere)
 {
     TBrlDicomConnection connection;
     TQWSock nobody;
-    ASSERT_TRUE(nobody.Listen({}));
+    ASSERT_TRUE(nobody.Listen({.ConnectionLess = true})); // keeps the port, takes no connections
     connection.Port = nobody.LocalPort();
-    nobody.CloseNow();
     connection.CanRetryConnected = false;
     EXPECT_EQ(ErrorOf([&] { connection.C_Echo(); }), "Ошибка передачи данных: Ошибка подключения к серверу.");
 

@@ -46,10 +46,8 @@ TEST(Socket, ConnectTellsWhyItFailed)
     EXPECT_FALSE(socket.Connect({.Port = 65536 + 104, .ipAddress = "127.0.0.1"}));
 
     TQWSock closed;
-    ASSERT_TRUE(closed.Listen({}));
-    const int port = closed.LocalPort();
-    closed.CloseNow();
-    EXPECT_FALSE(socket.Connect({.Port = port, .ipAddress = "127.000.000.001"}));
+    ASSERT_TRUE(closed.Listen({.ConnectionLess = true})); // keeps the port, takes no connections
+    EXPECT_FALSE(socket.Connect({.Port = closed.LocalPort(), .ipAddress = "127.000.000.001"}));
     EXPECT_EQ(GetErrorDesc(socket.LastCommandStatus()), "Connection refused");
     EXPECT_FALSE(socket.ValidSocket());
 }
