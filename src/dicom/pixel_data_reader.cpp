@@ -9,6 +9,9 @@
 
 namespace {
 
+// Frames of single pixels would take a hundred times the memory of their file.
+constexpr std::uint64_t MaxFrames = 1 << 20;
+
 int ValueOfSibling(const TDicomAttribute &element, std::uint16_t sibling)
 {
     return element.Parent() ? element.Parent()->getInteger(0x0028, sibling) : 0;
@@ -52,11 +55,13 @@ void AddNativeFrames(TDicomAttribute &element, TDicomStream &stream, std::uint32
     const std::int64_t end = stream.Position() + length;
     const int frames = FrameCount(element);
     const std::uint64_t frameLength = frames > 1 ? NativeFrameLength(element, length) : 0;
-    if (frameLength == 0 || frameLength > length) {
+    const auto count =
+        frameLength == 0 ? 0
+                         : std::min<std::uint64_t>(static_cast<std::uint64_t>(frames), length / frameLength);
+    if (count == 0 || count > MaxFrames) {
         AddFrame(element, stream, syntax, length, stream.KeepImageDataInStream);
         return;
     }
-    const auto count = std::min<std::uint64_t>(static_cast<std::uint64_t>(frames), length / frameLength);
     for (std::uint64_t i = 0; i < count; ++i)
         AddFrame(element, stream, syntax, static_cast<std::uint32_t>(frameLength),
                  stream.KeepImageDataInStream);

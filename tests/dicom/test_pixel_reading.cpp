@@ -70,6 +70,18 @@ TEST_F(PixelReading, MakesNoMoreFramesThanTheValueHolds)
     EXPECT_EQ(Bytes.Position(), length);
 }
 
+TEST_F(PixelReading, DoesNotSplitAPictureIntoItsPixels)
+{
+    DescribePixels(Data, {"Grey8"}, 2000000000);
+    Data.AddVariant(0x0028, 0x0010, 1);
+    Data.AddVariant(0x0028, 0x0011, 1);
+    constexpr std::uint32_t length = 3 << 20;
+    Bytes.SetSize(length);
+    TDicomStream in(Bytes, tsExplicitLittle);
+    ReadOBData(Pixels, in, length);
+    EXPECT_EQ(Pixels.Frames().size(), 1u);
+}
+
 TEST_F(PixelReading, KeepsShortFramesAndDropsTheOffsetTable)
 {
     DescribePixels(Data, {"Grey8"}, 3);
