@@ -247,7 +247,7 @@ TEST_F(LocalImages, ClosingTidiesUp)
 
 TEST_F(LocalImages, LongSeriesNeedsLittleMemory)
 {
-    constexpr int count = 1000, size = 128;
+    constexpr int count = 500, size = 256; // pixels weigh much more than headers
     const IProtocolItem study = MakeStudy(5);
     study->LocalDB().StartSaveImages(true);
     std::vector<IIsobr> images;
