@@ -39,18 +39,6 @@ void TakeFramesFrom(const TDicomAttributes &attributes, const TByteStream &strea
     });
 }
 
-// Behind a preamble, or at once in files that were made without one.
-bool HasMetaInformation(TByteStream &stream)
-{
-    const std::int64_t start = stream.Position();
-    std::array<char, sizeof Magic> magic{}, first{};
-    stream.Read(first.data(), first.size());
-    stream.SetPosition(start + PreambleLength);
-    stream.Read(magic.data(), magic.size());
-    stream.SetPosition(start);
-    return std::memcmp(magic.data(), Magic, sizeof Magic) == 0 || (first[0] == 0x02 && first[1] == 0);
-}
-
 // The syntaxes a data set without meta information may be in, the likeliest first:
 // explicit ones have two capital letters behind the first tag.
 std::vector<int> LikelySyntaxes(TByteStream &stream)
@@ -106,6 +94,17 @@ std::string GeneratedInstanceUID()
 }
 
 } // namespace
+
+bool HasMetaInformation(TByteStream &stream)
+{
+    const std::int64_t start = stream.Position();
+    std::array<char, sizeof Magic> magic{}, first{};
+    stream.Read(first.data(), first.size());
+    stream.SetPosition(start + PreambleLength);
+    stream.Read(magic.data(), magic.size());
+    stream.SetPosition(start);
+    return std::memcmp(magic.data(), Magic, sizeof Magic) == 0 || (first[0] == 0x02 && first[1] == 0);
+}
 
 TDicomImplementation &DicomImplementation()
 {

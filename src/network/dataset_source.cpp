@@ -53,11 +53,7 @@ TSOPIdentity ReadSOPIdentity(TByteStream &stream, std::int64_t from, int syntax)
 
 TDicomFileSource::TDicomFileSource(const QString &fileName) : FFile(fileName, TFileMode::OpenRead)
 {
-    char magic[4] = {};
-    FFile.SetPosition(128);
-    FFile.Read(magic, sizeof magic);
-    FFile.SetPosition(0);
-    if (std::string_view(magic, sizeof magic) == "DICM") {
+    if (HasMetaInformation(FFile)) {
         TDicomAttributes info;
         FDataStart = info.ReadHeader(FFile);
         FSyntax = SyntaxOf(info);
