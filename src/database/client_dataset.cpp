@@ -131,7 +131,7 @@ int TkivClientDataSet::MoveBy(int distance)
     const auto target = static_cast<int>(std::clamp<std::int64_t>(wanted, FRangeBegin, FRangeEnd - 1));
     const int moved = target - FIndex;
     if (moved != 0) {
-        ScrollTo(target, wanted<target, wanted> target);
+        ScrollTo(target, wanted < target, target < wanted);
     } else {
         FBof = distance < 0;
         FEof = distance > 0;

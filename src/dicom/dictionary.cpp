@@ -5,8 +5,7 @@
 #include <cstdio>
 #include <iterator>
 
-namespace
-{
+namespace {
 
 constexpr TDDictEntry Entries[] = {
 #include "dicom/dictionary_table.inc"
@@ -21,8 +20,14 @@ constexpr TDDictEntry GroupLengthEntry{0xFFFF, 0x0000, vrUL, "Group Length Item"
 // a fifth of the time.
 constexpr int SlotBits = 14;
 constexpr std::uint16_t EmptySlot = 0xFFFF;
-constexpr std::uint32_t FirstSlot(std::uint32_t tag) { return tag * 0x9E3779B1u >> (32 - SlotBits); }
-constexpr std::uint32_t NextSlot(std::uint32_t slot) { return (slot + 1) % (1u << SlotBits); }
+constexpr std::uint32_t FirstSlot(std::uint32_t tag)
+{
+    return tag * 0x9E3779B1u >> (32 - SlotBits);
+}
+constexpr std::uint32_t NextSlot(std::uint32_t slot)
+{
+    return (slot + 1) % (1u << SlotBits);
+}
 
 constexpr auto Slots = [] {
     static_assert(EntryCount < (1 << SlotBits) / 2);

@@ -9,8 +9,7 @@ struct THashList::THashNode {
     TSlot Left, Right;
 };
 
-namespace
-{
+namespace {
 
 // Slots in pre-order, until the visitor returns false.
 template <typename TSlot, typename TVisit>

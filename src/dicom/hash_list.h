@@ -8,16 +8,14 @@
 #include <string_view>
 #include <vector>
 
-class EHashList : public std::runtime_error
-{
+class EHashList : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
 };
 
 // A map from texts to pointers that it does not own: a fixed number of buckets,
 // each a binary search tree. Size it for the number of keys to come.
-class THashList
-{
+class THashList {
 public:
     using THashFunc = std::function<std::int32_t(std::string_view)>;
     using TCompareFunc = std::function<int(std::string_view, std::string_view)>;

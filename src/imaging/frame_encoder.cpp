@@ -10,8 +10,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-namespace
-{
+namespace {
 
 // The layout follows from the prepared samples, which for colour can differ from the elements.
 TFrameLayout LayoutOf(const TDicomImage &image, TByteSpan pixels)

@@ -5,8 +5,7 @@
 #include <map>
 #include <random>
 
-namespace
-{
+namespace {
 
 std::string KeysInOrder(THashList &list)
 {

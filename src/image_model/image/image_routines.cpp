@@ -27,8 +27,8 @@ bool HasImagePlacement(const TIsobr &image)
 TImagePlacement GetImagePlacement(const TIsobr &image)
 {
     const TDicomHeaderData &header = image.DicomHeaderData();
-    return {header.ImagePosition, header.ImageOrientation, image.ScaleX(), image.ScaleY(), image.Width(),
-            image.Height()};
+    return {header.ImagePosition, header.ImageOrientation, image.ScaleX(),
+            image.ScaleY(),       image.Width(),           image.Height()};
 }
 
 ThxPoint3D GetImageCenterPoint(const TIsobr &image)
