@@ -25,12 +25,19 @@ bool IsOwnFolder(const QString &path)
            && status.st_uid == geteuid();
 }
 
+// The slash keeps the lock from creating a file where another process has just
+// deleted the folder.
+bool TryLockFolder(TFileLock &lock, const QString &path)
+{
+    return lock.TryLock(path + '/', TLockKind::Exclusive);
+}
+
 void DeleteLeftOvers(const QDir &parent)
 {
     for (const QString &name : parent.entryList({QString(kPrefix) + '*'}, QDir::Dirs | QDir::NoSymLinks)) {
         const QString path = parent.filePath(name);
         TFileLock lock;
-        if (IsOwnFolder(path) && lock.TryLock(path, TLockKind::Exclusive))
+        if (IsOwnFolder(path) && TryLockFolder(lock, path))
             DeleteFolderTree(path);
     }
 }
@@ -48,7 +55,7 @@ public:
             if (!mkdtemp(path.data()))
                 RaiseLastOSErrorMsg(parent.path());
             FPath = QFile::decodeName(path);
-            if (FLock.TryLock(FPath, TLockKind::Exclusive))
+            if (TryLockFolder(FLock, FPath))
                 return;
             DeleteFolderTree(FPath);
         }

@@ -125,6 +125,8 @@ TEST_F(Files, LocksKeepOthersOut)
     EXPECT_TRUE(cleaner.TryLock(Path("images.dat"), TLockKind::Exclusive));
     EXPECT_FALSE(reader.TryLock(Path("images.dat"), TLockKind::Shared));
     EXPECT_FALSE(reader.TryLock(Path("missing/lock"), TLockKind::Exclusive));
+    EXPECT_FALSE(reader.TryLock(Path("deleted folder/"), TLockKind::Exclusive));
+    EXPECT_FALSE(Exists("deleted folder"));
 }
 
 TEST_F(Files, TheTemporaryFolderIsPrivateAndGoesWithTheProcess)
