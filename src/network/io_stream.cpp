@@ -1,6 +1,7 @@
 #include "network/io_stream.h"
 
 #include "dicom/kit_messages.h"
+#include "network/deadline.h"
 
 #include <QString>
 
@@ -111,12 +112,8 @@ void TDicomQWSocketStream::Fill(TClock::time_point start)
 
 std::size_t TDicomQWSocketStream::Receive(std::uint8_t *buffer, std::size_t count, TClock::time_point start)
 {
-    int timeout = -1;
-    if (FReceiveTimeout > 0) {
-        const auto deadline = start + std::chrono::milliseconds(FReceiveTimeout);
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - TClock::now()).count();
-        timeout = static_cast<int>(std::max<std::int64_t>(left, 0));
-    }
+    const int timeout =
+        FReceiveTimeout > 0 ? MillisecondsUntil(start + std::chrono::milliseconds(FReceiveTimeout)) : -1;
     const auto limit = static_cast<std::size_t>(std::numeric_limits<int>::max());
     const int got = FSocket.Read(buffer, static_cast<int>(std::min(count, limit)), timeout);
     if (got > 0)

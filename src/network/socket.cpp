@@ -1,5 +1,6 @@
 #include "network/socket.h"
 
+#include "network/deadline.h"
 #include "network/host_text.h"
 #include "network/socket_errors.h"
 
@@ -254,8 +255,7 @@ bool TQWSock::Wait(short events, int timeout) const
         if (ready >= 0 || errno != EINTR)
             return ready > 0;
         if (timeout > 0)
-            left = static_cast<int>(std::max<std::int64_t>(
-                0, std::chrono::ceil<std::chrono::milliseconds>(deadline - TClock::now()).count()));
+            left = MillisecondsUntil(deadline);
     }
 }
 

@@ -1,10 +1,9 @@
 #include "network/socket.h"
 
-#include "network/socket_errors.h"
+#include "network/deadline.h"
 
 #include <algorithm>
 
-#include <poll.h>
 #include <sys/socket.h>
 
 namespace {
@@ -13,12 +12,6 @@ constexpr int PeekSize = 250;
 constexpr int MaxWaitingRead = 32768;
 
 using TClock = std::chrono::steady_clock;
-
-int MillisecondsUntil(TClock::time_point deadline)
-{
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - TClock::now()).count();
-    return static_cast<int>(std::max<std::int64_t>(left, 0));
-}
 
 } // namespace
 

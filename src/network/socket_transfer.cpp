@@ -1,6 +1,6 @@
 #include "network/socket.h"
 
-#include "network/socket_errors.h"
+#include "network/deadline.h"
 
 #include <QFile>
 
@@ -47,16 +47,15 @@ bool TQWSock::TransmitFileWithSize(const QString &fileName)
 
 bool TQWSock::SaveTo(TByteStream &stream, int timeout)
 {
-    using TClock = std::chrono::steady_clock;
-    const auto deadline = TClock::now() + std::chrono::milliseconds(timeout);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout);
     TByteBuffer block(static_cast<std::size_t>(std::max(ActualBlockSize(), 1)));
     const std::int64_t before = stream.Size();
     bool open = ValidSocket();
     while (open) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - TClock::now()).count();
-        if (left <= 0)
+        const int left = MillisecondsUntil(deadline);
+        if (left == 0)
             break;
-        const int got = Read(block.Data(), static_cast<int>(block.Size()), static_cast<int>(left));
+        const int got = Read(block.Data(), static_cast<int>(block.Size()), left);
         open = got > 0;
         if (open)
             stream.Write(block.Data(), static_cast<std::size_t>(got));
