@@ -9,8 +9,7 @@
 
 bool TQWClientThread::SetReply(int code, std::string_view text)
 {
-    const std::string line = std::to_string(code).append(" ").append(text);
-    return FSocket->WriteLn(line) > 0;
+    return FSocket->WriteResultCode(code, text) > 0;
 }
 
 void TQWClientThread::SetSocketLater(std::shared_ptr<TQWSock> socket)
