@@ -1,5 +1,7 @@
 #include "network/acceptance.h"
 
+#include "network/sop_classes.h"
+
 #include <algorithm>
 
 namespace {

@@ -1,6 +1,7 @@
 #include "network/client.h"
 
 #include "dicom/kit_messages.h"
+#include "network/sop_classes.h"
 
 #include <QString>
 
@@ -10,7 +11,6 @@
 
 namespace {
 
-constexpr int Verification = 0x1001, StudyRootGet = 0x1029;
 constexpr int MaxResends = 3;
 constexpr int ReleaseTimeout = 10000; // the peer may be gone
 

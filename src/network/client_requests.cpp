@@ -1,22 +1,14 @@
 #include "network/client.h"
 
 #include "dicom/kit_messages.h"
+#include "network/sop_classes.h"
 #include "network/status.h"
 
 #include <stdexcept>
 
 namespace {
 
-enum : int {
-    Verification = 0x1001,
-    Printer = 0x1013,
-    PatientRootFind = 0x1024,
-    PatientRootMove = 0x1025,
-    StudyRootFind = 0x1027,
-    StudyRootMove = 0x1028,
-    StudyRootGet = 0x1029,
-    ModalityWorklist = 0x102D,
-};
+constexpr int Printer = 0x1013;
 constexpr int MediumPriority = 0;
 
 bool IsPatientLevel(const TDicomAttributes *identifier)

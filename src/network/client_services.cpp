@@ -1,14 +1,12 @@
 #include "network/client.h"
 
 #include "network/file_pdu.h"
+#include "network/sop_classes.h"
 
 #include <algorithm>
-
 #include <stdexcept>
 
 namespace {
-
-constexpr int PrivateServices = 0x11F9;
 
 enum : std::uint16_t { // elements of group 2809
     seFunctionCode = 0x0001,

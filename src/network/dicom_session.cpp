@@ -1,6 +1,7 @@
 #include "network/dicom_session.h"
 
 #include "network/acceptance.h"
+#include "network/sop_classes.h"
 
 #include <algorithm>
 #include <stdexcept>

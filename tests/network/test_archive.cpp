@@ -1,12 +1,11 @@
 #include "store_scp.h"
 
+#include "network/sop_classes.h"
 #include "network/status.h"
 
 #include <set>
 
 namespace {
-
-constexpr int StudyRootGet = 0x1029;
 
 // An archive with two studies of three and two pictures, which sends to the title VIEWER.
 class Archive : public testing::Test {

@@ -4,6 +4,7 @@
 #include "network/association.h"
 #include "network/client.h"
 #include "network/file_pdu.h"
+#include "network/sop_classes.h"
 #include "support/errors.h"
 #include "support/memory.h"
 
@@ -14,7 +15,7 @@
 
 namespace {
 
-constexpr int Verification = 0x1001, SecondaryCapture = 0x101B, StudyRootFind = 0x1027;
+constexpr int SecondaryCapture = 0x101B;
 constexpr std::uint8_t EchoContext = 1, StoreContext = 3, FindContext = 5;
 
 std::unique_ptr<TAcknowledge> AcceptAll(const TRequest &request)

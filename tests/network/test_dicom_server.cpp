@@ -2,13 +2,14 @@
 
 #include "dicom/uid_registry.h"
 #include "network/acceptance.h"
+#include "network/sop_classes.h"
 
 #include <array>
 #include <thread>
 
 namespace {
 
-constexpr int Verification = 0x1001, FilmSession = 0x100C, SecondaryCapture = 0x101B;
+constexpr int FilmSession = 0x100C, SecondaryCapture = 0x101B;
 constexpr int UnknownClass = 0;
 
 class DicomServer : public TDicomServerTest {};

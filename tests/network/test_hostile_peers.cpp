@@ -1,6 +1,6 @@
 #include "dicom_server_test.h"
 
-#include "network/acceptance.h"
+#include "network/sop_classes.h"
 #include "support/memory.h"
 
 #include <array>
@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int Verification = 0x1001, SecondaryCapture = 0x101B;
+constexpr int SecondaryCapture = 0x101B;
 constexpr std::uint8_t EchoContext = 1, PrivateContext = 5;
 
 // Peers that don't keep to the rules, and one that does after each of them.

@@ -1,6 +1,7 @@
 #include "network/dimse.h"
 #include "network/file_pdu.h"
 #include "network/pdu.h"
+#include "network/sop_classes.h"
 #include "network/status.h"
 
 #include "connected_sockets.h"
@@ -12,7 +13,7 @@
 
 namespace {
 
-constexpr int Verification = 0x1001, StudyRootFind = 4135, CTImage = 0x1017;
+constexpr int CTImage = 0x1017;
 
 std::string Hex(std::string_view bytes)
 {
