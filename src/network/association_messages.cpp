@@ -4,6 +4,8 @@
 #include "network/file_pdu.h"
 #include "network/status.h"
 
+#include <QtEndian>
+
 #include <algorithm>
 #include <array>
 #include <stdexcept>
@@ -22,17 +24,11 @@ constexpr std::int64_t MaxCommandSize = 64 * 1024;
 
 using TFragmentHeader = std::array<std::uint8_t, PduHeaderLength + FragmentHeaderLength>;
 
-void PutNumber(std::uint8_t *target, std::size_t value)
-{
-    for (int i = 3; i >= 0; --i, value >>= 8)
-        target[i] = static_cast<std::uint8_t>(value);
-}
-
 TFragmentHeader FragmentHeader(std::uint8_t id, int control, std::size_t size)
 {
     TFragmentHeader header{pduData};
-    PutNumber(&header[2], size + FragmentHeaderLength);
-    PutNumber(&header[6], size + 2);
+    qToBigEndian(static_cast<std::uint32_t>(size + FragmentHeaderLength), &header[2]);
+    qToBigEndian(static_cast<std::uint32_t>(size + 2), &header[6]);
     header[10] = id;
     header[11] = static_cast<std::uint8_t>(control);
     return header;
