@@ -4,9 +4,8 @@
 
 #include <QTemporaryDir>
 
-#include <sys/resource.h>
-
 #include <array>
+#include <ctime>
 #include <thread>
 #include <vector>
 
@@ -22,10 +21,7 @@ std::vector<std::uint8_t> Pattern(std::size_t size)
 
 std::int64_t ProcessorMilliseconds()
 {
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    const auto milliseconds = [](const timeval &time) { return time.tv_sec * 1000 + time.tv_usec / 1000; };
-    return milliseconds(usage.ru_utime) + milliseconds(usage.ru_stime);
+    return std::clock() / (CLOCKS_PER_SEC / 1000);
 }
 
 } // namespace
