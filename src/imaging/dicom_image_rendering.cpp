@@ -19,12 +19,12 @@ constexpr int MessageSize = 512; // of the picture that says why there is none
 
 // One kernel for each TSampleKind; none where the output has no such kernel.
 using TKernels = std::array<TWindowKernel *, 6>;
-constexpr TKernels Kernels24{WindowU8ToBitmap24, WindowU16ToBitmap24, WindowS16ToBitmap24, nullptr, nullptr,
-                             WindowF32ToBitmap24};
-constexpr TKernels Kernels32{WindowU8ToColor32,  WindowU16ToColor32, WindowS16ToColor32,
-                             WindowU32ToColor32, WindowS32ToColor32, WindowF32ToColor32};
-constexpr TKernels Kernels12{WindowU8ToWord12, WindowU16ToWord12, WindowS16ToWord12,
-                             nullptr,          nullptr,           WindowF32ToWord12};
+const TKernels Kernels24{WindowU8ToBitmap24, WindowU16ToBitmap24, WindowS16ToBitmap24, nullptr, nullptr,
+                         WindowF32ToBitmap24};
+const TKernels Kernels32{WindowU8ToColor32,  WindowU16ToColor32, WindowS16ToColor32,
+                         WindowU32ToColor32, WindowS32ToColor32, WindowF32ToColor32};
+const TKernels Kernels12{WindowU8ToWord12, WindowU16ToWord12, WindowS16ToWord12,
+                         nullptr,          nullptr,           WindowF32ToWord12};
 
 QFont MessageFont()
 {

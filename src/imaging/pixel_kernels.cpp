@@ -228,125 +228,28 @@ void WindowColor(const std::uint8_t *source, int width, int height, TPixelRows t
 
 } // namespace
 
-void WindowU8ToBitmap24(const std::uint8_t *source, int width, int height, TPixelRows target,
-                        const TSampleWindow &window)
-{
-    WindowGrey<std::uint8_t, TBitmap24>(source, width, height, target, window);
-}
+TWindowKernel &WindowU8ToBitmap24 = WindowGrey<std::uint8_t, TBitmap24>;
+TWindowKernel &WindowU16ToBitmap24 = WindowGrey<std::uint16_t, TBitmap24>;
+TWindowKernel &WindowS16ToBitmap24 = WindowGrey<std::int16_t, TBitmap24>;
+TWindowKernel &WindowF32ToBitmap24 = WindowGrey<float, TBitmap24>;
+TWindowKernel &WindowRgbToBitmap24 = WindowColor<TColorLayout::Rgb, TBitmap24>;
+TWindowKernel &WindowRgbPlanesToBitmap24 = WindowColor<TColorLayout::RgbPlanes, TBitmap24>;
+TWindowKernel &WindowBgrToBitmap24 = WindowColor<TColorLayout::Bgr, TBitmap24>;
 
-void WindowU16ToBitmap24(const std::uint8_t *source, int width, int height, TPixelRows target,
-                         const TSampleWindow &window)
-{
-    WindowGrey<std::uint16_t, TBitmap24>(source, width, height, target, window);
-}
+TWindowKernel &WindowU8ToColor32 = WindowGrey<std::uint8_t, TColor32>;
+TWindowKernel &WindowU16ToColor32 = WindowGrey<std::uint16_t, TColor32>;
+TWindowKernel &WindowS16ToColor32 = WindowGrey<std::int16_t, TColor32>;
+TWindowKernel &WindowU32ToColor32 = WindowGrey<std::uint32_t, TColor32>;
+TWindowKernel &WindowS32ToColor32 = WindowGrey<std::int32_t, TColor32>;
+TWindowKernel &WindowF32ToColor32 = WindowGrey<float, TColor32>;
+TWindowKernel &WindowRgbToColor32 = WindowColor<TColorLayout::Rgb, TColor32>;
+TWindowKernel &WindowRgbPlanesToColor32 = WindowColor<TColorLayout::RgbPlanes, TColor32>;
+TWindowKernel &WindowBgrToColor32 = WindowColor<TColorLayout::Bgr, TColor32>;
 
-void WindowS16ToBitmap24(const std::uint8_t *source, int width, int height, TPixelRows target,
-                         const TSampleWindow &window)
-{
-    WindowGrey<std::int16_t, TBitmap24>(source, width, height, target, window);
-}
-
-void WindowF32ToBitmap24(const std::uint8_t *source, int width, int height, TPixelRows target,
-                         const TSampleWindow &window)
-{
-    WindowGrey<float, TBitmap24>(source, width, height, target, window);
-}
-
-void WindowRgbToBitmap24(const std::uint8_t *source, int width, int height, TPixelRows target,
-                         const TSampleWindow &window)
-{
-    WindowColor<TColorLayout::Rgb, TBitmap24>(source, width, height, target, window);
-}
-
-void WindowRgbPlanesToBitmap24(const std::uint8_t *source, int width, int height, TPixelRows target,
-                               const TSampleWindow &window)
-{
-    WindowColor<TColorLayout::RgbPlanes, TBitmap24>(source, width, height, target, window);
-}
-
-void WindowBgrToBitmap24(const std::uint8_t *source, int width, int height, TPixelRows target,
-                         const TSampleWindow &window)
-{
-    WindowColor<TColorLayout::Bgr, TBitmap24>(source, width, height, target, window);
-}
-
-void WindowU8ToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                       const TSampleWindow &window)
-{
-    WindowGrey<std::uint8_t, TColor32>(source, width, height, target, window);
-}
-
-void WindowU16ToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                        const TSampleWindow &window)
-{
-    WindowGrey<std::uint16_t, TColor32>(source, width, height, target, window);
-}
-
-void WindowS16ToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                        const TSampleWindow &window)
-{
-    WindowGrey<std::int16_t, TColor32>(source, width, height, target, window);
-}
-
-void WindowU32ToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                        const TSampleWindow &window)
-{
-    WindowGrey<std::uint32_t, TColor32>(source, width, height, target, window);
-}
-
-void WindowS32ToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                        const TSampleWindow &window)
-{
-    WindowGrey<std::int32_t, TColor32>(source, width, height, target, window);
-}
-
-void WindowF32ToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                        const TSampleWindow &window)
-{
-    WindowGrey<float, TColor32>(source, width, height, target, window);
-}
-
-void WindowRgbToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                        const TSampleWindow &window)
-{
-    WindowColor<TColorLayout::Rgb, TColor32>(source, width, height, target, window);
-}
-
-void WindowRgbPlanesToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                              const TSampleWindow &window)
-{
-    WindowColor<TColorLayout::RgbPlanes, TColor32>(source, width, height, target, window);
-}
-
-void WindowBgrToColor32(const std::uint8_t *source, int width, int height, TPixelRows target,
-                        const TSampleWindow &window)
-{
-    WindowColor<TColorLayout::Bgr, TColor32>(source, width, height, target, window);
-}
-
-void WindowU8ToWord12(const std::uint8_t *source, int width, int height, TPixelRows target,
-                      const TSampleWindow &window)
-{
-    WindowWords<std::uint8_t>(source, width, height, target, window);
-}
-
-void WindowU16ToWord12(const std::uint8_t *source, int width, int height, TPixelRows target,
-                       const TSampleWindow &window)
-{
-    WindowWords<std::uint16_t>(source, width, height, target, window);
-}
-
-void WindowS16ToWord12(const std::uint8_t *source, int width, int height, TPixelRows target,
-                       const TSampleWindow &window)
-{
-    WindowWords<std::int16_t>(source, width, height, target, window);
-}
-
-void WindowF32ToWord12(const std::uint8_t *source, int width, int height, TPixelRows target,
-                       const TSampleWindow &window)
-{
-    WindowWords<float>(source, width, height, target, window);
-}
+TWindowKernel &WindowU8ToWord12 = WindowWords<std::uint8_t>;
+TWindowKernel &WindowU16ToWord12 = WindowWords<std::uint16_t>;
+TWindowKernel &WindowS16ToWord12 = WindowWords<std::int16_t>;
+TWindowKernel &WindowF32ToWord12 = WindowWords<float>;
 
 void RescaleInt16ToFloat(const std::uint16_t *source, int width, int height, float *target, float slope,
                          float intercept)

@@ -27,16 +27,16 @@ using TWindowKernel = void(const std::uint8_t *source, int width, int height, TP
                            const TSampleWindow &window);
 
 // B, G, R bytes.
-TWindowKernel WindowU8ToBitmap24, WindowU16ToBitmap24, WindowS16ToBitmap24, WindowF32ToBitmap24;
-TWindowKernel WindowRgbToBitmap24, WindowRgbPlanesToBitmap24, WindowBgrToBitmap24;
+extern TWindowKernel &WindowU8ToBitmap24, &WindowU16ToBitmap24, &WindowS16ToBitmap24, &WindowF32ToBitmap24;
+extern TWindowKernel &WindowRgbToBitmap24, &WindowRgbPlanesToBitmap24, &WindowBgrToBitmap24;
 
 // 32-bit words 0xFFRRGGBB, as in QImage::Format_RGB32.
-TWindowKernel WindowU8ToColor32, WindowU16ToColor32, WindowS16ToColor32, WindowU32ToColor32;
-TWindowKernel WindowS32ToColor32, WindowF32ToColor32;
-TWindowKernel WindowRgbToColor32, WindowRgbPlanesToColor32, WindowBgrToColor32;
+extern TWindowKernel &WindowU8ToColor32, &WindowU16ToColor32, &WindowS16ToColor32, &WindowU32ToColor32;
+extern TWindowKernel &WindowS32ToColor32, &WindowF32ToColor32;
+extern TWindowKernel &WindowRgbToColor32, &WindowRgbPlanesToColor32, &WindowBgrToColor32;
 
 // 16-bit words from 0 to 4095, without palettes.
-TWindowKernel WindowU8ToWord12, WindowU16ToWord12, WindowS16ToWord12, WindowF32ToWord12;
+extern TWindowKernel &WindowU8ToWord12, &WindowU16ToWord12, &WindowS16ToWord12, &WindowF32ToWord12;
 
 // Stored words to modality values and back. The way back truncates; its factor is 1 / slope
 // and its offset -intercept / slope.
