@@ -24,18 +24,6 @@ TFrameLayout LayoutOf(const TDicomImage &image, TByteSpan pixels)
     return layout;
 }
 
-// The 12-bit build keeps what other readers expect of 9 to 12 stored bits; signed
-// samples use all 16 bits of their words.
-bool NeedsJpeg16(const TDicomImage &image, TByteSpan pixels)
-{
-    if (image.UseBits() > 12 || !image.PixelRepresentation())
-        return true;
-    for (std::size_t i = 1; i < pixels.size(); i += 2)
-        if (pixels[i] > 0x0F)
-            return true;
-    return false;
-}
-
 std::vector<std::uint8_t> EncodeJpeg(const TDicomImage &image, const TFrameLayout &layout, TByteSpan pixels,
                                      int syntax, int quality)
 {
@@ -51,7 +39,9 @@ std::vector<std::uint8_t> EncodeJpeg(const TDicomImage &image, const TFrameLayou
         throw std::runtime_error("JPEG holds at most 16 bits a sample");
     if (mode == jmBaseline)
         throw std::runtime_error("JPEG baseline holds 8 bits a sample");
-    if (!NeedsJpeg16(image, pixels))
+    // The 12-bit build keeps what other readers expect of 9 to 12 stored bits; signed
+    // samples use all 16 bits of their words.
+    if (image.UseBits() <= 12 && image.PixelRepresentation())
         return EncodeJpeg12(pixels, jpeg, mode, quality);
     if (mode != jmLossless)
         throw std::runtime_error("Lossy JPEG holds at most 12 bits a sample");
