@@ -31,20 +31,6 @@ struct TChromaTables {
 
 } // namespace
 
-TByteBuffer InterleavePlanes(TByteSpan planes)
-{
-    const std::size_t count = planes.size() / 3;
-    TByteBuffer result(count * 3);
-    const std::uint8_t *first = planes.data(), *second = first + count, *third = second + count;
-    std::uint8_t *out = result.Data();
-    for (std::size_t i = 0; i < count; ++i, out += 3) {
-        out[0] = first[i];
-        out[1] = second[i];
-        out[2] = third[i];
-    }
-    return result;
-}
-
 TByteBuffer ExpandYbr422(TByteSpan pairs, std::size_t pixels)
 {
     TByteBuffer result(pixels * 3);

@@ -5,8 +5,6 @@
 // Steps between the colour samples that files store and the one form the program
 // works with: 8-bit R, G, B per pixel.
 
-// The planes of one frame become samples per pixel.
-TByteBuffer InterleavePlanes(TByteSpan planes);
 // Pairs of pixels as Y1 Y2 Cb Cr become Y Cb Cr per pixel.
 TByteBuffer ExpandYbr422(TByteSpan pairs, std::size_t pixels);
 // Samples of 2 or 4 bytes keep their 8 most significant bits.

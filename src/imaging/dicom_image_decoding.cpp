@@ -1,6 +1,7 @@
 #include "imaging/dicom_image.h"
 
 #include "dicom/transfer_syntax.h"
+#include "imaging/codecs/frame_layout.h"
 #include "imaging/colour_models.h"
 #include "imaging/frame_decoder.h"
 #include "imaging/palette_lookup.h"

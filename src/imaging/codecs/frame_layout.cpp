@@ -29,3 +29,17 @@ void WidenSamples(const std::uint8_t *bytes, std::size_t count, std::uint8_t *wo
         words[2 * i] = bytes[i];
     }
 }
+
+TByteBuffer InterleavePlanes(TByteSpan planes)
+{
+    const std::size_t count = planes.size() / 3;
+    TByteBuffer result(count * 3);
+    const std::uint8_t *first = planes.data(), *second = first + count, *third = second + count;
+    std::uint8_t *out = result.Data();
+    for (std::size_t i = 0; i < count; ++i, out += 3) {
+        out[0] = first[i];
+        out[1] = second[i];
+        out[2] = third[i];
+    }
+    return result;
+}

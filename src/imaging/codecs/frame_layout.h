@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/byte_buffer.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -22,3 +24,6 @@ std::size_t CheckedFrameLength(std::size_t available, const TFrameLayout &layout
 
 // 8-bit samples become 16-bit ones. Both may start at the same address.
 void WidenSamples(const std::uint8_t *bytes, std::size_t count, std::uint8_t *words);
+
+// The planes of a colour frame become samples per pixel.
+TByteBuffer InterleavePlanes(TByteSpan planes);

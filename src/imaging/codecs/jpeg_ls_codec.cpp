@@ -2,6 +2,7 @@
 
 #include <charls/charls.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <stdexcept>
 #include <string>
@@ -54,16 +55,6 @@ bool AreReallyPlanes(TByteSpan samples, const TFrameLayout &layout)
     return RowDifference(samples, width) < RowDifference(samples, 3 * width);
 }
 
-void PlanesToPixels(std::span<std::uint8_t> samples)
-{
-    const TByteBuffer planes = TByteBuffer::CopyOf(samples);
-    const std::size_t count = samples.size() / 3;
-    for (std::size_t i = 0; i < count; ++i) {
-        for (std::size_t c = 0; c < 3; ++c)
-            samples[3 * i + c] = planes.Data()[c * count + i];
-    }
-}
-
 void PixelsToPlanes(std::span<std::uint8_t> samples)
 {
     const TByteBuffer pixels = TByteBuffer::CopyOf(samples);
@@ -80,7 +71,7 @@ void ArrangeColors(std::span<std::uint8_t> samples, const TFrameLayout &layout, 
     if (layout.PlanarConfiguration == 1 && !planes)
         PixelsToPlanes(samples);
     else if (layout.PlanarConfiguration != 1 && planes && AreReallyPlanes(samples, layout))
-        PlanesToPixels(samples);
+        std::ranges::copy(InterleavePlanes(samples).Span(), samples.begin());
 }
 
 } // namespace
