@@ -1,5 +1,6 @@
 #include "imaging/dicom_image.h"
 
+#include "dicom/byte_text.h"
 #include "dicom/functional_groups.h"
 
 #include <algorithm>
@@ -19,12 +20,6 @@ TDicomAttribute &PixelDataOf(const TDicomAttributes &attributes)
     return *pixels;
 }
 
-std::string Trimmed(const std::string &text)
-{
-    const auto first = text.find_first_not_of(' ');
-    return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(' ') - first + 1);
-}
-
 int IntegerOr(const TDicomAttributes &attributes, std::uint16_t element, int otherwise)
 {
     const TDicomAttribute *item = attributes.GetItem(0x0028, element);
@@ -35,7 +30,8 @@ int IntegerOr(const TDicomAttributes &attributes, std::uint16_t element, int oth
 
 int StoredPlanarConfiguration(const TDicomAttributes &attributes)
 {
-    const std::string maker = Trimmed(attributes.GetString(0x0008, 0x0070));
+    const std::string text = attributes.GetString(0x0008, 0x0070);
+    const std::string_view maker = TrimControlChars(text);
     const TDicomAttribute *stated = attributes.GetItem(0x0028, 0x0006);
     if (maker == "Brelux" || (!stated && maker == "Zelvic"))
         return 2;
@@ -58,7 +54,7 @@ void TDicomImage::ReadPixelAttributes()
     FHeight = FAttributes.getInteger(0x0028, 0x0010);
     FWidth = FAttributes.getInteger(0x0028, 0x0011);
     FSamplesPerPixel = IntegerOr(FAttributes, 0x0002, 1);
-    FPhotometricInterpretation = Trimmed(FAttributes.GetString(0x0028, 0x0004));
+    FPhotometricInterpretation = TrimControlChars(FAttributes.GetString(0x0028, 0x0004));
     if (FPhotometricInterpretation.empty())
         FPhotometricInterpretation = "MONOCHROME2";
     if (IsPalette())
