@@ -15,8 +15,4 @@ struct TDicomImagePalette {
     TRect Rect;
 
     bool CoversWholeImage() const { return Rect.Left == Rect.Right || Rect.Top == Rect.Bottom; }
-    bool Covers(int x, int y) const
-    {
-        return CoversWholeImage() || (x >= Rect.Left && x <= Rect.Right && y >= Rect.Top && y <= Rect.Bottom);
-    }
 };
