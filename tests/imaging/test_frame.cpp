@@ -1,19 +1,6 @@
-#include "imaging/frame.h"
-
-#include "dicom/transfer_syntax.h"
+#include "test_images.h"
 
 #include <gtest/gtest.h>
-
-namespace {
-
-std::vector<std::uint8_t> BytesOf(TByteSpan bytes)
-{
-    return {bytes.begin(), bytes.end()};
-}
-
-using TBytes = std::vector<std::uint8_t>;
-
-} // namespace
 
 TEST(Frame, StaysInItsStreamUntilAskedForAndReturnsThere)
 {
