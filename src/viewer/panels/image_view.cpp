@@ -141,24 +141,17 @@ void TImageView::KinoScrollBarChange(int frame)
     RepaintImage();
 }
 
+bool TImageView::Active() const
+{
+    return FParentPanel->ActiveImage() == this;
+}
+
 void TImageView::SetActive(bool value)
 {
     if (value)
         FParentPanel->SetActive(true);
-    if (value == FActive)
-        return;
-    FActive = value;
-    TImageView *const other = FParentPanel->ActiveImage();
-    if (value) {
-        if (other && other != this) {
-            other->FActive = false;
-            other->RepaintFrame();
-        }
-        FParentPanel->SetActiveImage(this);
-    } else if (other == this) {
-        FParentPanel->SetActiveImage(nullptr);
-    }
-    RepaintFrame();
+    if (value != Active())
+        FParentPanel->SetActiveImage(value ? this : nullptr);
 }
 
 QRect TImageView::ViewRect(bool withFrameBar) const

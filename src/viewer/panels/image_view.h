@@ -32,9 +32,8 @@ public:
     const IIsobrPanelItem &IsobrPanelItem() const { return FItem; }
     IIsobr IsobrView() const;
     TIsobrPanelData *IsobrData() const;
-    bool Active() const { return FActive; }
+    bool Active() const; // the active one of its panel
     void SetActive(bool value);
-    void SetActiveField(bool value) { FActive = value; } // without telling anybody
     bool Selected() const;
     void SetSelected(bool value);
 
@@ -106,7 +105,6 @@ private:
 
     TPanelImage *const FParentPanel;
     int FIsobrIndex = -1;
-    bool FActive = false;
     IIsobrPanelItem FItem;
     std::unique_ptr<TImageInUse> FShown, FReference;
     ThxScrollBar *FScrollBar = nullptr; // the frames of a cine image

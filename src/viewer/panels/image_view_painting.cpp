@@ -209,7 +209,7 @@ void TImageView::DrawMeasurements(QPainter &canvas, const TRectF &limits)
 
 void TImageView::DrawFrame(QPainter &canvas) const
 {
-    const bool active = FActive && FParentPanel->Active();
+    const bool active = Active() && FParentPanel->Active();
     const QColor color = active ? ToQColor(ActiveFrame) : FParentPanel->FrameColor();
     DrawThickFrameRect(canvas, GetViewRect(), 2, color);
     const QRect mark = GetSelectMarkRect();

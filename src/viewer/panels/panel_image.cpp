@@ -7,6 +7,7 @@
 #include <QPainter>
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -179,11 +180,9 @@ void TPanelImage::SetActive(bool value)
 
 void TPanelImage::SetActiveImage(TImageView *value)
 {
-    if (FActiveImage && FActiveImage != value)
-        FActiveImage->SetActiveField(false);
-    FActiveImage = value;
-    if (value)
-        value->SetActiveField(true);
+    for (TImageView *view : {std::exchange(FActiveImage, value), value})
+        if (view)
+            view->RepaintFrame();
     FAnalisImageForm->ImageChanged(this, icfAll);
 }
 
