@@ -71,6 +71,7 @@ public:
     void ClearPanel(bool setScrollData);
     void AssignImageList(const TIsobrItemList &list, const TImageSerFilterList &filter, bool seriesAll,
                          bool scrollSinchroDisabled = false);
+    void ReloadImages(const TIsobrItemList &list); // after that has changed; the scroll position stays
     void AssignImageListAll(const TIsobrItemList &list, int scrollPos); // that one in the active view
     void AssignFirstImageInSerii(const TIsobrItemList &list);
     void SetVisibleSerii(const TIsobrItemList &list, int seriesID);
@@ -123,9 +124,8 @@ private:
     void ArrangeViews();
     void FitItem(TIsobrListPanelItem &item) const; // into the first view
     void FitWholeImage(TIsobrListPanelItem &item) const;
-    void AssignViews(bool fromLast); // from the scroll position on
-    void AddAll(const TIsobrItemList &list);
-    void AddSeries(const TIsobrItemList &list, const TImageSerFilterList &filter);
+    void AssignViews(bool fromLast);            // from the scroll position on
+    void AddImages(const TIsobrItemList &list); // of all series or those of the filter
     void SelectItems(const std::function<std::optional<bool>(int, TIsobr &)> &isSelected);
     std::vector<TPanelImage *> AllPanels(); // this one first
     void RepaintFrames();

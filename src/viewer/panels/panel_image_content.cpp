@@ -28,17 +28,11 @@ void TPanelImage::ClearPanel(bool setScrollData)
         ScrollImages(0);
 }
 
-void TPanelImage::AddSeries(const TIsobrItemList &list, const TImageSerFilterList &filter)
+void TPanelImage::AddImages(const TIsobrItemList &list)
 {
     for (const IIsobr &image : list.Images())
-        if (Contains(filter, image->SeriesID()))
+        if (FSeriesAll || Contains(FImageSerFilterList, image->SeriesID()))
             FIsobrListPanel.AddIsobr(image);
-}
-
-void TPanelImage::AddAll(const TIsobrItemList &list)
-{
-    for (const IIsobr &image : list.Images())
-        FIsobrListPanel.AddIsobr(image);
 }
 
 void TPanelImage::AssignImageList(const TIsobrItemList &list, const TImageSerFilterList &filter,
@@ -48,19 +42,28 @@ void TPanelImage::AssignImageList(const TIsobrItemList &list, const TImageSerFil
     ClearPanel(false);
     FImageSerFilterList = newFilter;
     FSeriesAll = seriesAll;
-    if (seriesAll)
-        AddAll(list);
-    else
-        AddSeries(list, newFilter);
+    AddImages(list);
     if (!FImageView.empty())
         FImageView.front()->SetActive(true);
     ScrollImages(0, scrollSinchroDisabled);
 }
 
+void TPanelImage::ReloadImages(const TIsobrItemList &list)
+{
+    const TImageSerFilterList filter = FImageSerFilterList;
+    ClearPanel(false);
+    FImageSerFilterList = filter;
+    AddImages(list);
+    if (FIsobrListPanel.Count() == 0)
+        FImageSerFilterList.clear();
+    ScrollImages(ScrollPos());
+}
+
 void TPanelImage::AssignImageListAll(const TIsobrItemList &list, int scrollPos)
 {
     ClearPanel(false);
-    AddAll(list);
+    for (const IIsobr &image : list.Images())
+        FIsobrListPanel.AddIsobr(image);
     int active = 0;
     if (FActive && FActiveImage) {
         active = static_cast<int>(std::ranges::find(FImageView, FActiveImage) - FImageView.begin());
@@ -90,7 +93,7 @@ void TPanelImage::SetVisibleSerii(const TIsobrItemList &list, int seriesID)
     if (!FSeriesAll && !Contains(FImageSerFilterList, seriesID)) {
         ClearPanel(false);
         FImageSerFilterList = {seriesID};
-        AddSeries(list, FImageSerFilterList);
+        AddImages(list);
     }
     int first = 0;
     while (first < FIsobrListPanel.Count() && FIsobrListPanel.Items(first)->Isobr->SeriesID() != seriesID)

@@ -4,6 +4,7 @@
 #include <QPainter>
 
 #include <algorithm>
+#include <set>
 
 TfrmPanelImageAll::TfrmPanelImageAll(QWidget *parent, IAnalisImageForm &form, TIsobrList *list,
                                      const TPanelOptions &options)
@@ -84,22 +85,11 @@ void TfrmPanelImageAll::ReLoadPanelImageAll()
 {
     if (!FIsobrList)
         return;
-    const std::vector<IIsobr> images = FIsobrList->Images();
-    std::vector<int> shown;
+    std::set<int> shown;
     for (TPanelImage *panel : FImagePanels) {
-        const bool seriesAll = panel->ShowAllSeries();
-        const TImageSerFilterList filter = panel->ImageSerFilterList();
-        panel->ClearPanel(false);
-        for (const IIsobr &image : images) {
-            const int series = image->SeriesID();
-            if (!seriesAll && std::ranges::find(filter, series) == filter.end())
-                continue;
-            panel->IsobrListPanel().AddIsobr(image);
-            shown.push_back(series);
-        }
-        panel->SetImageSerFilterList(panel->IsobrListPanel().Count() ? filter : TImageSerFilterList());
-        panel->SetShowAllSeries(seriesAll);
-        panel->ScrollImages(panel->ScrollPos());
+        panel->ReloadImages(*FIsobrList);
+        for (int i = 0; i < panel->IsobrListPanel().Count(); ++i)
+            shown.insert(panel->IsobrListPanel().Items(i)->Isobr->SeriesID());
     }
 
     int next = 0;
@@ -108,7 +98,7 @@ void TfrmPanelImageAll::ReLoadPanelImageAll()
             continue;
         for (; next < FIsobrList->SeriesList().Count(); ++next) {
             const int series = FIsobrList->SeriesList().GetSeriesItem(next)->SeriesID();
-            if (std::ranges::find(shown, series) != shown.end())
+            if (shown.contains(series))
                 continue;
             panel->AssignImageList(*FIsobrList, {series}, false);
             ++next;
