@@ -91,6 +91,11 @@ TPoint PointFToPoint(TPointF point)
     return {RoundTo<int>(point.X), RoundTo<int>(point.Y)};
 }
 
+TRect RectFToRect(const TRectF &rect)
+{
+    return {RoundTo(rect.Left), RoundTo(rect.Top), RoundTo(rect.Right), RoundTo(rect.Bottom)};
+}
+
 TPointF OffsetPointF(TPoint point, TPointF delta)
 {
     return {point.X + delta.X, point.Y + delta.Y};

@@ -41,6 +41,7 @@ ThxLine2D ScaleLineFromOrigin(const ThxLine2D &line, TPointF offset, TPointF ori
 ThxLine2D UnscaleLineFromOrigin(const ThxLine2D &line, TPointF origin, TPointF offset, double scale);
 TPointF PointToPointF(TPoint point);
 TPoint PointFToPoint(TPointF point);
+TRect RectFToRect(const TRectF &rect);
 TPointF OffsetPointF(TPoint point, TPointF delta);
 
 // The corner of a value label from which its link line leaves.

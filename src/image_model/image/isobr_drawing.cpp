@@ -1,6 +1,7 @@
 #include "image_model/image/isobr.h"
 
 #include "image_model/geometry/renderers.h"
+#include "image_model/geometry/view_area.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/window_level.h"
 #include "platform/rounding.h"
@@ -12,11 +13,6 @@
 #include <new>
 
 namespace {
-
-TRect Rounded(const TRectF &rect)
-{
-    return {RoundTo(rect.Left), RoundTo(rect.Top), RoundTo(rect.Right), RoundTo(rect.Bottom)};
-}
 
 TRectF Moved(const TRectF &rect, float dx, float dy)
 {
@@ -90,7 +86,7 @@ void TIsobr::DrawIsobrToBuf8(const TPixelTarget &target, const TImagingParams &p
     const TDrawing drawing(*this, params);
     if (drawing.Source.Bits)
         BiCubicWinToBuf8(drawing.Source, drawing.Mapping, params.ImageSourceRect, target,
-                         Rounded(params.ImageDestRect));
+                         RectFToRect(params.ImageDestRect));
 }
 
 template <auto DrawImage, auto DrawOverlay>
@@ -102,11 +98,11 @@ void TIsobr::DrawInColor(const TPixelTarget &target, const TImagingParams &param
         return;
     drawing.Mapping.WindowWidth = std::abs(drawing.Mapping.WindowWidth);
     TImageThreadCalculator &calculator = GlobalImageCalculator();
-    DrawImage(drawing.Source, drawing.Mapping, params.ImageSourceRect, target, Rounded(params.ImageDestRect),
-              calculator);
+    DrawImage(drawing.Source, drawing.Mapping, params.ImageSourceRect, target,
+              RectFToRect(params.ImageDestRect), calculator);
     if (overlay && drawing.Overlay)
         DrawOverlay(drawing.Overlay->Buffer(), drawing.Overlay->Width(), drawing.Overlay->Height(),
-                    overlay->SourceRect, target, Rounded(overlay->DestRect), calculator);
+                    overlay->SourceRect, target, RectFToRect(overlay->DestRect), calculator);
 }
 
 void TIsobr::DrawIsobrToBuf24(const TPixelTarget &target, const TImagingParams &params,

@@ -22,11 +22,6 @@ namespace {
 const QString FontName = QStringLiteral("Verdana");
 constexpr TColor ActiveFrame{0x3828FF}, SelectedMark{0x00C0FF};
 
-QRect Rounded(const TRectF &rect)
-{
-    return ToQRect({RoundTo(rect.Left), RoundTo(rect.Top), RoundTo(rect.Right), RoundTo(rect.Bottom)});
-}
-
 TMeasuringScale MeasuringScale(const TIsobr &image)
 {
     return {static_cast<float>(image.ScaleX()), static_cast<float>(image.ScaleY())};
@@ -122,7 +117,7 @@ void TImageView::DrawPicture()
 {
     TIsobr &image = *FShown->Image;
     const TImagingParams params = ImagingParams();
-    const QRect picture = Rounded(params.ImageDestRect);
+    const QRect picture = ToQRect(RectFToRect(params.ImageDestRect));
     {
         QPainter canvas(&FBmpView);
         for (const QRect &rest : QRegion(FBmpView.rect()) - picture)
