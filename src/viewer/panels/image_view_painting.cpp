@@ -195,9 +195,10 @@ void TImageView::DrawMeasurements(QPainter &canvas, const TRectF &limits)
     FMeasuringFontSize = RoundTo(0.65
                                  * CalcTextHeight(std::min(image.Width() * area.Zoom, 1.0 * view.width()),
                                                   std::min(image.Height() * area.Zoom, 1.0 * view.height())));
-    canvas.setFont(FontByCellHeight(FontName, FMeasuringFontSize));
+    const QFont font = FontByCellHeight(FontName, FMeasuringFontSize);
+    canvas.setFont(font);
     image.MeasuringToolList().Draw(canvas, MeasuringScale(image), area);
-    canvas.setFont(FontByCellHeight(FontName, FMeasuringFontSize));
+    canvas.setFont(font); // the tools may have set others
     DrawScaleRulers(canvas, GetImageAreaRect(), ImagingParams().ImageDestRect, limits,
                     image.ScaleX() / area.Zoom, image.ScaleY() / area.Zoom);
 }
