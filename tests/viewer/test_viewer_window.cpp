@@ -41,7 +41,6 @@ protected:
     TframeAnalisIsobr &Frame() const { return Window->Frame(); }
     TPanelImage &Panel() const { return *Frame().ImagesPanel().ActivePanel(); }
     TImageView &View() const { return *Panel().ActiveImage(); }
-    int Number() const { return View().IsobrView()->DataID().NumberIsobr; }
 
     void Wheel(int delta, Qt::MouseButtons buttons = {}) const
     {

@@ -4,13 +4,11 @@
 
 #include <QCursor>
 #include <QMouseEvent>
-#include <QPoint>
 
 #include <cstdint>
 #include <functional>
 
 class QMenu;
-class QWidget;
 class ThxCustomMeasuringTool;
 class TImageView;
 class TPanelImage;
