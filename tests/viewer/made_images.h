@@ -1,10 +1,7 @@
 #pragma once
 
-#include "dicom/dataset.h"
 #include "image_model/image/study_item.h"
-#include "imaging/frame.h"
-
-#include <cstring>
+#include "image_model/made_dicom.h"
 
 // An image as a device would have sent it.
 struct TMadeImage {
@@ -25,8 +22,12 @@ struct TMadeImage {
 
     IIsobr operator()(const IProtocolItem &study) const
     {
-        TDicomDataset dataset;
-        TDicomAttributes &attributes = dataset.Attributes();
+        std::vector<std::int16_t> pixels;
+        for (int y = 0; y < Height; ++y)
+            for (int x = 0; x < Width; ++x)
+                pixels.push_back(static_cast<std::int16_t>(Value(x, y)));
+        const auto dataset = TMadeDicom{Width, Height, 16}(pixels);
+        TDicomAttributes &attributes = dataset->Attributes();
         const auto setNumbers = [&](std::uint16_t group, std::uint16_t element,
                                     const std::vector<double> &values) {
             TDicomAttribute &item = attributes.Add(group, element);
@@ -42,31 +43,15 @@ struct TMadeImage {
         setNumbers(0x0020, 0x0032, {0, PositionY, 2.0 * NumberIsobr});
         if (!Orientation.empty())
             setNumbers(0x0020, 0x0037, Orientation);
-        attributes.AddVariant(0x0028, 0x0002, 1);
-        attributes.AddVariant(0x0028, 0x0004, "MONOCHROME2");
-        attributes.AddVariant(0x0028, 0x0010, Height);
-        attributes.AddVariant(0x0028, 0x0011, Width);
         setNumbers(0x0028, 0x0030, {PixelSpacing, PixelSpacing});
-        attributes.AddVariant(0x0028, 0x0100, 16);
-        attributes.AddVariant(0x0028, 0x0101, 16);
-        attributes.AddVariant(0x0028, 0x0103, 1);
         attributes.AddVariant(0x0028, 0x1050, std::to_string(WindowCenter));
         attributes.AddVariant(0x0028, 0x1051, std::to_string(WindowWidth));
         for (const auto &[tag, value] : Elements)
             attributes.AddVariant(static_cast<std::uint16_t>(tag >> 16), static_cast<std::uint16_t>(tag),
                                   value);
 
-        std::vector<std::int16_t> pixels;
-        for (int y = 0; y < Height; ++y)
-            for (int x = 0; x < Width; ++x)
-                pixels.push_back(static_cast<std::int16_t>(Value(x, y)));
-        TByteBuffer bytes(pixels.size() * sizeof pixels[0]);
-        std::memcpy(bytes.Data(), pixels.data(), bytes.Size());
-        attributes.Add(0x7FE0, 0x0010)
-            .AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, std::move(bytes)));
-
         const auto image = std::make_shared<TIsobr>();
-        image->LoadDicomImage(dataset);
+        image->LoadDicomImage(*dataset);
         image->SetProtocol(study);
         image->DataID().NumberSerii = NumberSerii;
         image->DataID().NumberIsobr = NumberIsobr;
