@@ -89,10 +89,8 @@ void TDicomDataset::SaveDICOMDIRToStream(TByteStream &stream)
     directory.Sort();
 
     auto offset = static_cast<std::uint64_t>(stream.Position()) + sequence.GetHeaderLen(syntax);
-    for (int i = 0; directory.GetItemByIndex(i) != &sequence; ++i) {
-        const TDicomAttribute &element = *directory.GetItemByIndex(i);
-        offset += element.GetHeaderLen(syntax) + element.GetDataLen(syntax);
-    }
+    for (int i = 0; directory.GetItemByIndex(i) != &sequence; ++i)
+        offset += directory.GetItemByIndex(i)->GetLen(syntax);
     for (TRecord &record : records) {
         record.Offset = CheckedOffset(offset);
         offset += ItemHeaderLength + record.Attributes->GetDatalen(syntax);

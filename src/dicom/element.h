@@ -101,6 +101,7 @@ public:
     void rewriteVRHeader(TDicomStream &stream, std::uint32_t length) const;
     int GetHeaderLen(int syntax) const;
     std::uint64_t GetDataLen(int syntax) const; // the bytes that writeVRData produces
+    std::uint64_t GetLen(int syntax) const;     // both together
 
 private:
     using TItems = std::vector<std::unique_ptr<TDicomAttributes>>;
@@ -127,6 +128,7 @@ private:
     void ReadSequence(TDicomStream &stream, std::uint32_t length);
     bool IsEncapsulated(int syntax) const;
     bool IsSentAsUN(int syntax, std::uint64_t length) const;
+    int HeaderLength(int syntax, std::uint64_t length) const;
     void WriteSequence(TDicomStream &stream);
     std::string DicomText() const;
 

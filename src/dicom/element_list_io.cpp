@@ -225,7 +225,7 @@ std::uint64_t TDicomAttributes::GetDatalen(int syntax) const
 {
     std::uint64_t length = 0;
     for (const auto &element : FList)
-        length += element->GetHeaderLen(syntax) + element->GetDataLen(syntax);
+        length += element->GetLen(syntax);
     return length;
 }
 
@@ -234,7 +234,7 @@ std::uint64_t TDicomAttributes::GetDatalen(std::uint16_t group, int syntax) cons
     std::uint64_t length = 0;
     for (const auto &element : FList)
         if (element->Group() == group && element->Element() != 0)
-            length += element->GetHeaderLen(syntax) + element->GetDataLen(syntax);
+            length += element->GetLen(syntax);
     return length;
 }
 

@@ -54,12 +54,21 @@ bool TDicomAttribute::IsSentAsUN(int syntax, std::uint64_t length) const
            && !HasImplicitVR(syntax, FGroup);
 }
 
+int TDicomAttribute::HeaderLength(int syntax, std::uint64_t length) const
+{
+    const bool isLong = HasLongHeader(FVRCode) || FWireVR[0] || length > MaxShortLength;
+    return isLong && !HasImplicitVR(syntax, FGroup) ? LongHeaderLength : ShortHeaderLength;
+}
+
 int TDicomAttribute::GetHeaderLen(int syntax) const
 {
-    if (HasImplicitVR(syntax, FGroup))
-        return ShortHeaderLength;
-    return HasLongHeader(FVRCode) || FWireVR[0] || IsSentAsUN(syntax, GetDataLen(syntax)) ? LongHeaderLength
-                                                                                          : ShortHeaderLength;
+    return HeaderLength(syntax, HasLongHeader(FVRCode) ? 0 : GetDataLen(syntax));
+}
+
+std::uint64_t TDicomAttribute::GetLen(int syntax) const
+{
+    const std::uint64_t length = GetDataLen(syntax);
+    return HeaderLength(syntax, length) + length;
 }
 
 std::uint64_t TDicomAttribute::GetDataLen(int syntax) const
@@ -145,7 +154,7 @@ void TDicomAttribute::rewriteVRHeader(TDicomStream &stream, std::uint32_t length
     else if (IsEncapsulated(stream.TransferSyntax))
         letters = "OB";
     stream.WriteString(letters);
-    if (HasLongHeader(FVRCode) || FWireVR[0] || IsSentAsUN(stream.TransferSyntax, length)) {
+    if (HeaderLength(stream.TransferSyntax, length) == LongHeaderLength) {
         stream.WriteInt16(0);
         stream.WriteInt32(length);
     } else {
