@@ -3,6 +3,7 @@
 #include "dicom/byte_text.h"
 #include "dicom/pixel_data.h"
 #include "dicom/uid_registry.h"
+#include "dicom/wire_format.h"
 #include "imaging/dicom_image.h"
 #include "imaging/frame.h"
 
@@ -10,13 +11,9 @@
 
 #include <array>
 #include <chrono>
-#include <cstring>
 #include <stdexcept>
 
 namespace {
-
-constexpr std::int64_t PreambleLength = 128;
-constexpr char Magic[] = {'D', 'I', 'C', 'M'};
 
 template <class F>
 void ForEachFrame(const TDicomAttributes &attributes, const F &action)
@@ -95,17 +92,6 @@ std::string GeneratedInstanceUID()
 
 } // namespace
 
-bool HasMetaInformation(TByteStream &stream)
-{
-    const std::int64_t start = stream.Position();
-    std::array<char, sizeof Magic> magic{}, first{};
-    stream.Read(first.data(), first.size());
-    stream.SetPosition(start + PreambleLength);
-    stream.Read(magic.data(), magic.size());
-    stream.SetPosition(start);
-    return std::memcmp(magic.data(), Magic, sizeof Magic) == 0 || (first[0] == 0x02 && first[1] == 0);
-}
-
 TDicomImplementation &DicomImplementation()
 {
     static TDicomImplementation implementation{"2.25.158407736028134291770962391035270446012",
@@ -173,7 +159,7 @@ bool TDicomDataset::LoadFromStream(TByteStream &stream, bool keepStream, bool lo
     if (resetStreamPos)
         stream.SetPosition(0);
     try {
-        if (HasMetaInformation(stream))
+        if (FindMetaInformation(stream))
             ReadPart10(stream, keepStream, loadFrameInThread);
         else
             ReadBareDataSet(stream, keepStream, loadFrameInThread);
@@ -305,7 +291,7 @@ void TDicomDataset::WriteMetaInformation(TByteStream &stream)
 {
     static constexpr char preamble[PreambleLength] = {};
     stream.Write(preamble, sizeof preamble);
-    stream.Write(Magic, sizeof Magic);
+    stream.Write(FileMagic.data(), FileMagic.size());
     FInfoAttributes->Write(stream, tsExplicitLittle);
 }
 

@@ -12,10 +12,6 @@ struct TDicomImplementation {
 };
 TDicomImplementation &DicomImplementation();
 
-// Whether file meta information stands at the stream's position: behind a preamble, or at
-// once in files that were made without one. The position stays.
-bool HasMetaInformation(TByteStream &stream);
-
 struct TDicomSaveOptions {
     bool isPart10 = true;
     int TransferSyntax = tsExplicitLittle;

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,6 +19,10 @@ struct TDicomWriteOptions {
     int OnlyCurrentFrame = -1; // 0 or more: write that frame alone
     bool UseUndefineLength = false;
 };
+
+// Where the file meta information begins that stands at the stream's position: behind a
+// preamble, or at once in files that were made without one. The position stays.
+std::optional<std::int64_t> FindMetaInformation(TByteStream &stream);
 
 // A data set or one sequence item. It owns its elements, keeps them sorted by
 // tag, and reads missing ones as 0 or empty. Used by one thread at a time; once

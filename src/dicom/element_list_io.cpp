@@ -5,36 +5,16 @@
 #include "imaging/frame.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
-#include <cstring>
-#include <optional>
 #include <stdexcept>
 
 namespace {
-
-constexpr int PreambleLength = 128;
 
 // Private copies of data that the object holds elsewhere, some of them large.
 bool IsSkipped(std::uint32_t tag)
 {
     return tag == 0x2005E080 || tag == 0x2001E05F || tag == 0x00603000;
-}
-
-// Some files begin with group 0002 right away.
-void SkipPreamble(TDicomStream &stream)
-{
-    const std::int64_t start = stream.Position();
-    char magic[4] = {};
-    if (stream.BytesLeft() >= PreambleLength + static_cast<int>(sizeof magic)) {
-        stream.skipBytes(PreambleLength);
-        stream.ReadExactly(magic, sizeof magic);
-        if (std::memcmp(magic, "DICM", sizeof magic) == 0)
-            return;
-    }
-    stream.SetPosition(start);
-    if (stream.BytesLeft() < ShortHeaderLength || stream.ReadInt16() != 0x0002)
-        throw std::runtime_error("Not a valid Dicom-file");
-    stream.SetPosition(start);
 }
 
 std::string Formatted(const char *format, const TDicomAttribute &element)
@@ -64,10 +44,27 @@ void ReadElements(TDicomAttributes &list, TDicomStream &stream, TUse use, TFailu
 
 } // namespace
 
+std::optional<std::int64_t> FindMetaInformation(TByteStream &stream)
+{
+    const std::int64_t start = stream.Position(), behindPreamble = start + PreambleLength;
+    std::array<char, ShortHeaderLength> first{};
+    std::array<char, FileMagic.size()> magic{};
+    const bool holdsElement = stream.Read(first.data(), first.size()) == first.size();
+    stream.SetPosition(behindPreamble);
+    stream.Read(magic.data(), magic.size());
+    stream.SetPosition(start);
+    if (std::ranges::equal(magic, FileMagic))
+        return behindPreamble + static_cast<std::int64_t>(magic.size());
+    return holdsElement && first[0] == 0x02 && first[1] == 0 ? std::optional(start) : std::nullopt;
+}
+
 std::int64_t TDicomAttributes::ReadHeader(TByteStream &stream)
 {
+    const auto first = FindMetaInformation(stream);
+    if (!first)
+        throw std::runtime_error("Not a valid Dicom-file");
     TDicomStream in(stream, tsExplicitLittle);
-    SkipPreamble(in);
+    in.SetPosition(*first);
 
     // The group's length is often wrong; where it ends is plain to see.
     while (in.BytesLeft() > 0) {

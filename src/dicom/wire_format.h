@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <span>
 #include <stdexcept>
+#include <string_view>
 #include <type_traits>
 
 // How element headers look in a stream (PS3.5 7.1, 7.5).
@@ -18,6 +19,10 @@ inline constexpr std::uint32_t ItemDelimiterTag = 0xFFFEE00D;
 inline constexpr std::uint32_t SequenceDelimiterTag = 0xFFFEE0DD;
 inline constexpr int ShortHeaderLength = 8, LongHeaderLength = 12;
 inline constexpr int ItemHeaderLength = 8;
+
+// What a file begins with (PS3.10 7.1).
+inline constexpr int PreambleLength = 128;
+inline constexpr std::string_view FileMagic = "DICM";
 
 // File meta information is explicit in every file.
 constexpr bool HasImplicitVR(int syntax, std::uint16_t group)

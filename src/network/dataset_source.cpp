@@ -53,7 +53,7 @@ TSOPIdentity ReadSOPIdentity(TByteStream &stream, std::int64_t from, int syntax)
 
 TDicomFileSource::TDicomFileSource(const QString &fileName) : FFile(fileName, TFileMode::OpenRead)
 {
-    if (HasMetaInformation(FFile)) {
+    if (FindMetaInformation(FFile)) {
         TDicomAttributes info;
         FDataStart = info.ReadHeader(FFile);
         FSyntax = SyntaxOf(info);
