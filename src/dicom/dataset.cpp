@@ -1,11 +1,11 @@
 #include "dicom/dataset.h"
 
-#include "dicom/byte_text.h"
 #include "dicom/pixel_data.h"
 #include "dicom/uid_registry.h"
 #include "dicom/wire_format.h"
 #include "imaging/dicom_image.h"
 #include "imaging/frame.h"
+#include "platform/byte_text.h"
 
 #include <QFile>
 

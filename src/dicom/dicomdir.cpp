@@ -1,7 +1,7 @@
 #include "dicom/dataset.h"
 
-#include "dicom/byte_text.h"
 #include "dicom/wire_format.h"
+#include "platform/byte_text.h"
 
 #include <stdexcept>
 

@@ -1,6 +1,6 @@
 #include "database/client_dataset.h"
-#include "dicom/byte_text.h"
 #include "dicom/element_list.h"
+#include "platform/byte_text.h"
 #include "platform/code_page.h"
 
 #include <algorithm>

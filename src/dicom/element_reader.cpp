@@ -1,4 +1,3 @@
-#include "dicom/byte_text.h"
 #include "dicom/dicom_stream.h"
 #include "dicom/element.h"
 #include "dicom/element_list.h"
@@ -6,6 +5,7 @@
 #include "dicom/value_text.h"
 #include "dicom/wire_format.h"
 #include "imaging/frame.h"
+#include "platform/byte_text.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "dicom/value_text.h"
 
-#include "dicom/byte_text.h"
+#include "platform/byte_text.h"
 
 #include <algorithm>
 #include <charconv>

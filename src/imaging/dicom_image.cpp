@@ -1,7 +1,7 @@
 #include "imaging/dicom_image.h"
 
-#include "dicom/byte_text.h"
 #include "dicom/functional_groups.h"
+#include "platform/byte_text.h"
 
 #include <algorithm>
 #include <stdexcept>

@@ -1,8 +1,8 @@
 #include "network/dataset_source.h"
 
-#include "dicom/byte_text.h"
 #include "dicom/dicom_stream.h"
 #include "dicom/uid_registry.h"
+#include "platform/byte_text.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "network/pdu.h"
 
-#include "dicom/byte_text.h"
 #include "network/io_stream.h"
 #include "platform/byte_buffer.h"
+#include "platform/byte_text.h"
 
 #include <stdexcept>
 

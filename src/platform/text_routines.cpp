@@ -1,5 +1,7 @@
 #include "platform/text_routines.h"
 
+#include "platform/byte_text.h"
+
 #include <QFontMetrics>
 
 #include <algorithm>
@@ -108,8 +110,5 @@ QStringList CreateDelimitedList(QStringView text, QChar delimiter)
 
 std::string TrimAnsiStr(std::string_view text)
 {
-    const auto isBlank = [](char c) { return static_cast<unsigned char>(c) <= 32; };
-    const auto begin = std::find_if_not(text.begin(), text.end(), isBlank);
-    const auto end = std::find_if_not(text.rbegin(), std::make_reverse_iterator(begin), isBlank).base();
-    return {begin, end};
+    return std::string(TrimControlChars(text));
 }

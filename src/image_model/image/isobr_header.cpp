@@ -1,12 +1,12 @@
 #include "image_model/image/isobr.h"
 
 #include "database/dicom_text.h"
-#include "dicom/byte_text.h"
 #include "dicom/dataset.h"
 #include "dicom/functional_groups.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/image_routines.h"
 #include "imaging/palette_lookup.h"
+#include "platform/byte_text.h"
 #include "platform/code_page.h"
 
 #include <algorithm>

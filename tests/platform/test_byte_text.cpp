@@ -1,4 +1,4 @@
-#include "dicom/byte_text.h"
+#include "platform/byte_text.h"
 
 #include <gtest/gtest.h>
 
