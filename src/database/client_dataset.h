@@ -235,8 +235,10 @@ private:
 
     bool Passes(TRecord *record);
     int CompareRecords(const TRecord &a, const TRecord &b) const;
-    int CompareKey(const TRecord &record, const QVariantList &key) const;
-    QVariantList ToKey(const QVariantList &values) const;
+    static int CompareKey(const TRecord &record, const std::vector<TOrderField> &fields,
+                          const QVariantList &key);
+    QVariantList ToKey(const std::vector<TOrderField> &fields, const QVariantList &values) const;
+    QVariantList ToOrderKey(const QVariantList &values) const; // of the order's first fields
     std::vector<TOrderField> ResolveOrder(const TSortFields &order) const;
     void RebuildView(const TRecord *current);
     void UpdateRange();

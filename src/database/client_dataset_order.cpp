@@ -61,10 +61,11 @@ int TkivClientDataSet::CompareRecords(const TRecord &a, const TRecord &b) const
     return 0;
 }
 
-int TkivClientDataSet::CompareKey(const TRecord &record, const QVariantList &key) const
+int TkivClientDataSet::CompareKey(const TRecord &record, const std::vector<TOrderField> &fields,
+                                  const QVariantList &key)
 {
     for (qsizetype i = 0; i < key.size(); ++i) {
-        const TOrderField field = FOrderFields[static_cast<std::size_t>(i)];
+        const TOrderField field = fields[static_cast<std::size_t>(i)];
         if (const int result =
                 CompareFieldValues(record.Values[static_cast<std::size_t>(field.Index)], key[i]))
             return field.Ascending ? result : -result;
@@ -72,14 +73,20 @@ int TkivClientDataSet::CompareKey(const TRecord &record, const QVariantList &key
     return 0;
 }
 
-QVariantList TkivClientDataSet::ToKey(const QVariantList &values) const
+QVariantList TkivClientDataSet::ToKey(const std::vector<TOrderField> &fields,
+                                      const QVariantList &values) const
+{
+    QVariantList key;
+    for (qsizetype i = 0; i < values.size(); ++i)
+        key.append(ToStored(Fields(fields[static_cast<std::size_t>(i)].Index).Def(), values[i]));
+    return key;
+}
+
+QVariantList TkivClientDataSet::ToOrderKey(const QVariantList &values) const
 {
     if (values.isEmpty() || values.size() > static_cast<qsizetype>(FOrderFields.size()))
         RaiseDatabaseError("Ключ не соответствует порядку таблицы \"%1\".", FName);
-    QVariantList key;
-    for (qsizetype i = 0; i < values.size(); ++i)
-        key.append(ToStored(Fields(FOrderFields[static_cast<std::size_t>(i)].Index).Def(), values[i]));
-    return key;
+    return ToKey(FOrderFields, values);
 }
 
 bool TkivClientDataSet::Passes(TRecord *record)
@@ -116,15 +123,17 @@ void TkivClientDataSet::UpdateRange()
 
 int TkivClientDataSet::FirstNotBelow(const QVariantList &key) const
 {
-    const auto it = std::partition_point(FView.begin(), FView.end(),
-                                         [&](const TRecord *record) { return CompareKey(*record, key) < 0; });
+    const auto it = std::partition_point(FView.begin(), FView.end(), [&](const TRecord *record) {
+        return CompareKey(*record, FOrderFields, key) < 0;
+    });
     return static_cast<int>(it - FView.begin());
 }
 
 int TkivClientDataSet::FirstAbove(const QVariantList &key) const
 {
-    const auto it = std::partition_point(
-        FView.begin(), FView.end(), [&](const TRecord *record) { return CompareKey(*record, key) <= 0; });
+    const auto it = std::partition_point(FView.begin(), FView.end(), [&](const TRecord *record) {
+        return CompareKey(*record, FOrderFields, key) <= 0;
+    });
     return static_cast<int>(it - FView.begin());
 }
 
@@ -152,8 +161,8 @@ void TkivClientDataSet::SetRange(const QVariantList &from, const QVariantList &t
 {
     CheckActive();
     CheckBrowseMode();
-    QVariantList first = ToKey(from);
-    FRangeTo = ToKey(to);
+    QVariantList first = ToOrderKey(from);
+    FRangeTo = ToOrderKey(to);
     FRangeFrom = std::move(first);
     FHasRange = true;
     UpdateRange();
@@ -189,9 +198,9 @@ bool TkivClientDataSet::FindKey(const QVariantList &key)
 {
     CheckActive();
     CheckBrowseMode();
-    const QVariantList wanted = ToKey(key);
+    const QVariantList wanted = ToOrderKey(key);
     const int index = std::max(FirstNotBelow(wanted), FRangeBegin);
-    if (index >= FRangeEnd || CompareKey(*FView[static_cast<std::size_t>(index)], wanted) != 0)
+    if (index >= FRangeEnd || CompareKey(*FView[static_cast<std::size_t>(index)], FOrderFields, wanted) != 0)
         return false;
     ScrollTo(index);
     return true;
@@ -204,19 +213,11 @@ bool TkivClientDataSet::Locate(const QString &fieldNames, const QVariantList &va
     const auto fields = ResolveOrder(ParseFieldNames(fieldNames));
     if (static_cast<qsizetype>(fields.size()) != values.size())
         RaiseDatabaseError("Ключ не соответствует полям \"%1\".", fieldNames);
-    QVariantList wanted;
-    for (qsizetype i = 0; i < values.size(); ++i)
-        wanted.append(ToStored(Fields(fields[static_cast<std::size_t>(i)].Index).Def(), values[i]));
-    const auto matches = [&](const TRecord *record) {
-        for (std::size_t i = 0; i < fields.size(); ++i) {
-            const QVariant &value = record->Values[static_cast<std::size_t>(fields[i].Index)];
-            if (CompareFieldValues(value, wanted[static_cast<qsizetype>(i)]) != 0)
-                return false;
-        }
-        return true;
-    };
+    const QVariantList wanted = ToKey(fields, values);
     const auto end = FView.begin() + FRangeEnd;
-    const auto it = std::find_if(FView.begin() + FRangeBegin, end, matches);
+    const auto it = std::find_if(FView.begin() + FRangeBegin, end, [&](const TRecord *record) {
+        return CompareKey(*record, fields, wanted) == 0;
+    });
     if (it == end)
         return false;
     ScrollTo(static_cast<int>(it - FView.begin()));
