@@ -223,9 +223,16 @@ void TkivClientDataSet::WriteChanges(TIBTransaction &transaction, const QString 
     std::vector<TFieldDef> defs;
     for (const auto &field : FFields)
         defs.push_back(field->Def());
+    const auto indexesOf = [this](const QString &names) {
+        TUpdateWriter::TFieldIndexes indexes;
+        for (const TOrderField field : ResolveOrder(ParseFieldNames(names)))
+            indexes.push_back(static_cast<std::size_t>(field.Index));
+        return indexes;
+    };
     TOwnTransaction own(transaction);
     {
-        TUpdateWriter writer(transaction, std::move(defs), tableName, keyFieldNames, hiddenFieldNames);
+        TUpdateWriter writer(transaction, std::move(defs), tableName, indexesOf(keyFieldNames),
+                             indexesOf(hiddenFieldNames));
         for (const TRecord *record : FChanges) {
             if (record->Change == TChange::Inserted)
                 writer.Insert(record->Values);

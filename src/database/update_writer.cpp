@@ -20,30 +20,15 @@ const QString &CheckedName(const QString &name)
 } // namespace
 
 TUpdateWriter::TUpdateWriter(TIBTransaction &transaction, std::vector<TFieldDef> fields,
-                             const QString &tableName, const QString &keyFieldNames,
-                             const QString &hiddenFieldNames)
+                             const QString &tableName, TFieldIndexes keys, TFieldIndexes hidden)
     : FTransaction(transaction),
       FFields(std::move(fields)),
       FTableName(CheckedName(tableName)),
-      FKeys(FieldsNamed(keyFieldNames)),
-      FHidden(FieldsNamed(hiddenFieldNames))
+      FKeys(std::move(keys)),
+      FHidden(std::move(hidden))
 {
     if (FKeys.empty())
         RaiseDatabaseError("Не заданы ключевые поля таблицы \"%1\".", tableName);
-}
-
-std::vector<std::size_t> TUpdateWriter::FieldsNamed(const QString &names) const
-{
-    std::vector<std::size_t> fields;
-    for (const QString &name : names.split(';', Qt::SkipEmptyParts)) {
-        const auto it = std::find_if(FFields.begin(), FFields.end(), [&](const TFieldDef &def) {
-            return def.Name.compare(name.trimmed(), Qt::CaseInsensitive) == 0;
-        });
-        if (it == FFields.end())
-            RaiseDatabaseError("В таблице нет поля \"%1\".", name.trimmed());
-        fields.push_back(static_cast<std::size_t>(it - FFields.begin()));
-    }
-    return fields;
 }
 
 bool TUpdateWriter::IsWritten(std::size_t field) const

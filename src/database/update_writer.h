@@ -12,15 +12,15 @@ using TRecordValues = std::vector<QVariant>;
 // by their key fields alone, and each must be there exactly once.
 class TUpdateWriter {
 public:
+    using TFieldIndexes = std::vector<std::size_t>;
     TUpdateWriter(TIBTransaction &transaction, std::vector<TFieldDef> fields, const QString &tableName,
-                  const QString &keyFieldNames, const QString &hiddenFieldNames);
+                  TFieldIndexes keys, TFieldIndexes hidden);
 
     void Insert(const TRecordValues &values);
     void Update(const TRecordValues &original, const TRecordValues &values); // the fields that differ
     void Delete(const TRecordValues &original);
 
 private:
-    std::vector<std::size_t> FieldsNamed(const QString &names) const;
     bool IsWritten(std::size_t field) const;
     QString KeyCondition(const TRecordValues &original, QVariantList &params) const;
     void ChangeOneRow(const QString &sql, const QVariantList &params);
@@ -29,6 +29,6 @@ private:
     TIBTransaction &FTransaction;
     const std::vector<TFieldDef> FFields;
     const QString FTableName;
-    const std::vector<std::size_t> FKeys, FHidden;
+    const TFieldIndexes FKeys, FHidden;
     std::map<QString, std::unique_ptr<TIBSQL>> FStatements; // rows changed alike share one
 };
