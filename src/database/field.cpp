@@ -6,6 +6,7 @@
 #include "platform/rounding.h"
 
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -49,28 +50,22 @@ bool IsDateField(TFieldType type)
         QString("Недопустимое значение \"%1\" для поля \"%2\".").arg(value, def.Name).toStdString());
 }
 
-template <class T>
-bool Fits(std::int64_t value)
-{
-    return value >= std::numeric_limits<T>::min() && value <= std::numeric_limits<T>::max();
-}
-
 bool FitsType(TFieldType type, std::int64_t value)
 {
     switch (type) {
     case ftShortint:
-        return Fits<std::int8_t>(value);
+        return std::in_range<std::int8_t>(value);
     case ftByte:
-        return Fits<std::uint8_t>(value);
+        return std::in_range<std::uint8_t>(value);
     case ftSmallint:
-        return Fits<std::int16_t>(value);
+        return std::in_range<std::int16_t>(value);
     case ftWord:
-        return Fits<std::uint16_t>(value);
+        return std::in_range<std::uint16_t>(value);
     case ftInteger:
     case ftAutoInc:
-        return Fits<std::int32_t>(value);
+        return std::in_range<std::int32_t>(value);
     case ftLongWord:
-        return Fits<std::uint32_t>(value);
+        return std::in_range<std::uint32_t>(value);
     default:
         return true;
     }
