@@ -16,8 +16,6 @@ class TIBDatabase;
 class TIBTransaction;
 struct TDataPacketProperty;
 
-using TRecordValues = std::vector<QVariant>;
-
 struct TSortField {
     QString Name;
     bool Order = true; // ascending

@@ -7,8 +7,6 @@
 
 class TByteStream;
 
-using TRecordValues = std::vector<QVariant>;
-
 // The content of a client dataset file (".cds") as it is stored. Such files travel
 // with exported studies and are shared with other programs of the family.
 
@@ -23,7 +21,7 @@ enum TRecordStatus : std::uint8_t {
 
 struct TDataPacketRecord {
     std::uint8_t Status = rsUnmodified;
-    TRecordValues Values; // one for each field, as ToFieldValue gives it
+    TRecordValues Values; // as ToFieldValue gives it
 };
 
 // Record numbers count from 1; Original is 0 unless the record replaces another.

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <vector>
 
 class TkivClientDataSet;
 
@@ -52,6 +53,8 @@ struct TFieldDef {
 
     bool Required() const { return Attributes & faRequired; }
 };
+
+using TRecordValues = std::vector<QVariant>; // one for each field
 
 bool IsTextField(TFieldType type);
 bool IsIntegerField(TFieldType type); // Boolean and decimals are not

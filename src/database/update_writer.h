@@ -6,8 +6,6 @@
 #include <map>
 #include <memory>
 
-using TRecordValues = std::vector<QVariant>;
-
 // Writes changed rows to a database table with generated statements. Rows are found
 // by their key fields alone, and each must be there exactly once.
 class TUpdateWriter {
