@@ -146,20 +146,23 @@ int TkivClientDataSet::RecNo() const
     return IsEmpty() ? 0 : FIndex - FRangeBegin + 1;
 }
 
+int TkivClientDataSet::IndexOfRecNo(int recNo) const
+{
+    if (recNo < 1 || recNo > RecordCount())
+        RaiseDatabaseError("В таблице нет записи № %1.", QString::number(recNo));
+    return FRangeBegin + recNo - 1;
+}
+
 void TkivClientDataSet::SetRecNo(int recNo)
 {
     CheckActive();
     CheckBrowseMode();
-    if (recNo < 1 || recNo > RecordCount())
-        RaiseDatabaseError("В таблице нет записи № %1.", QString::number(recNo));
-    ScrollTo(FRangeBegin + recNo - 1);
+    ScrollTo(IndexOfRecNo(recNo));
 }
 
 void TkivClientDataSet::WithRecord(int recNo, const std::function<void()> &function)
 {
-    if (recNo < 1 || recNo > RecordCount())
-        RaiseDatabaseError("В таблице нет записи № %1.", QString::number(recNo));
-    const TProbe probe(*this, FView[static_cast<std::size_t>(FRangeBegin + recNo - 1)], recNo);
+    const TProbe probe(*this, FView[static_cast<std::size_t>(IndexOfRecNo(recNo))], recNo);
     function();
 }
 

@@ -244,6 +244,7 @@ private:
     int FirstNotBelow(const QVariantList &key) const;
     int FirstAbove(const QVariantList &key) const;
     TRecord *Current() const { return IsEmpty() ? nullptr : FView[static_cast<std::size_t>(FIndex)]; }
+    int IndexOfRecNo(int recNo) const; // in FView; raises when there is no such row
     void SetCursor(int index);
     void ScrollTo(int index, bool bof = false, bool eof = false);
 
