@@ -1,6 +1,6 @@
 #include "../tests/support/firebird_database.h"
 #include "database/client_dataset.h"
-#include "database/ib_utils.h"
+#include "database/ib_database.h"
 #include "platform/byte_stream.h"
 
 #include <benchmark/benchmark.h>

@@ -2,7 +2,6 @@
 
 #include "database/field.h"
 
-#include <QStringList>
 #include <QVariantMap>
 
 #include <memory>

@@ -1,6 +1,5 @@
 #include "database/ib_blob.h"
 
-#include "database/database_error.h"
 #include "database/ib_status.h"
 
 #include <algorithm>

@@ -5,8 +5,6 @@
 
 #include <QMetaType>
 
-#include <string_view>
-
 struct TBlobID {
     std::int32_t High = 0;
     std::uint32_t Low = 0;

@@ -1,6 +1,5 @@
 #include "database/ib_utils.h"
 
-#include "database/database_error.h"
 #include "platform/exception_text.h"
 #include "platform/ticks.h"
 
