@@ -1,9 +1,8 @@
 #pragma once
 
-#include <QProcess>
-#include <QTemporaryDir>
+#include "support/programs.h"
 
-#include <stdexcept>
+#include <QTemporaryDir>
 
 // A database in a folder of its own, made and looked at by Firebird's own shell and
 // opened by the engine inside the test. One process at a time may have it open:
@@ -15,7 +14,7 @@ public:
     {
         PrepareEngine();
         RunSQL("create database '" + FileName() + "' default character set WIN1251;", false);
-        QProcess::execute("gfix", {"-write", "async", FileName()}); // no waiting for the disk
+        RunProgram("gfix", {"-write", "async", FileName()}); // no waiting for the disk
         RunSQL(script);
     }
 
@@ -24,16 +23,11 @@ public:
     // The output, in UTF-8 and without headings. A failing statement raises.
     QString RunSQL(const QString &script, bool connect = true) const
     {
-        QProcess shell;
-        shell.start("isql-fb", QStringList{"-quiet", "-bail", "-ch", "UTF8"}
-                                   + (connect ? QStringList{FileName()} : QStringList{}));
-        shell.write("set heading off;\n" + script.toUtf8() + "\ncommit;\n");
-        shell.closeWriteChannel();
-        shell.waitForFinished();
-        const QByteArray errors = shell.readAllStandardError();
-        if (shell.exitStatus() != QProcess::NormalExit || shell.exitCode() != 0)
-            throw std::runtime_error("isql-fb: " + errors.toStdString());
-        return QString::fromUtf8(shell.readAllStandardOutput()).simplified();
+        QStringList arguments{"-quiet", "-bail", "-ch", "UTF8"};
+        if (connect)
+            arguments.append(FileName());
+        const QByteArray input = "set heading off;\n" + script.toUtf8() + "\ncommit;\n";
+        return QString::fromUtf8(RunProgram("isql-fb", arguments, input)).simplified();
     }
 
 private:
