@@ -1,5 +1,6 @@
 #include "database/client_dataset.h"
 #include "platform/byte_stream.h"
+#include "support/errors.h"
 #include "support/memory.h"
 #include "support/samples.h"
 
@@ -35,12 +36,7 @@ void Load(TkivClientDataSet &table, const QByteArray &bytes)
 QString LoadError(const QByteArray &bytes)
 {
     TkivClientDataSet table;
-    try {
-        Load(table, bytes);
-    } catch (const std::exception &error) {
-        return QString::fromUtf8(error.what());
-    }
-    return {};
+    return QString::fromStdString(ErrorOf([&] { Load(table, bytes); }));
 }
 
 // The rows as "value,value;value,value".
