@@ -1,7 +1,7 @@
-#include "../tests/support/firebird_database.h"
 #include "database/client_dataset.h"
 #include "database/ib_database.h"
 #include "platform/byte_stream.h"
+#include "support/firebird_database.h"
 
 #include <benchmark/benchmark.h>
 

@@ -108,8 +108,7 @@ void ForeignProgram(benchmark::State &state)
 {
     const QString folder = Slices().path();
     for (auto _ : state)
-        if (QProcess process;
-            process.execute("sh", {"-c", "dcmdump -q +P 0010,0010 +sd \"$0\" > /dev/null", folder}))
+        if (QProcess::execute("sh", {"-c", "dcmdump -q +P 0010,0010 +sd \"$0\" > /dev/null", folder}))
             state.SkipWithError("dcmdump failed");
 }
 BENCHMARK(ForeignProgram)->Unit(benchmark::kMillisecond)->UseRealTime();

@@ -1,7 +1,6 @@
 #include "archive/load_images_thread.h"
-#include "dicom/dataset.h"
 #include "image_model/image/isobr_list.h"
-#include "imaging/frame.h"
+#include "image_model/made_dicom.h"
 #include "platform/paths.h"
 
 #include <QTemporaryDir>
@@ -9,7 +8,6 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
-#include <cstring>
 
 // What a physician waits for when a study package opens: 500 slices of a CT.
 
@@ -27,24 +25,13 @@ void WritePackage(const QString &folder)
     for (int number = 1; number <= Slices; ++number) {
         for (std::size_t i = 0; i < pixels.size(); ++i)
             pixels[i] = static_cast<std::int16_t>((i * 7 + static_cast<std::size_t>(number)) % 4096);
-        TDicomDataset slice;
-        TDicomAttributes &data = slice.Attributes();
+        const auto slice = TMadeDicom{Size, Size, 16}(pixels);
+        TDicomAttributes &data = slice->Attributes();
         data.AddVariant(0x0008, 0x0018, "1.2.3." + std::to_string(number));
         data.AddVariant(0x0008, 0x0060, "CT");
         data.AddVariant(0x0020, 0x000E, "1.2.3");
-        data.AddVariant(0x0028, 0x0002, 1);
-        data.AddVariant(0x0028, 0x0004, "MONOCHROME2");
-        data.AddVariant(0x0028, 0x0010, Size);
-        data.AddVariant(0x0028, 0x0011, Size);
-        data.AddVariant(0x0028, 0x0100, 16);
-        data.AddVariant(0x0028, 0x0101, 16);
-        data.AddVariant(0x0028, 0x0103, 1);
         data.AddVariant(0x0028, 0x1052, "-1024");
-        TByteBuffer bytes(pixels.size() * 2);
-        std::memcpy(bytes.Data(), pixels.data(), bytes.Size());
-        data.Add(0x7FE0, 0x0010)
-            .AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, std::move(bytes)));
-        slice.SaveToFile(writer.AddImage(study, {.NumberSerii = 1, .NumberIsobr = number}));
+        slice->SaveToFile(writer.AddImage(study, {.NumberSerii = 1, .NumberIsobr = number}));
     }
     writer.Save();
 }
