@@ -41,8 +41,7 @@ void TIsobr::MoveImageFrameFromKino(int frame)
 void TIsobr::CreateKinoFile()
 {
     FKinoFileName = MakeTempKinoFileName();
-    TFileStream(FKinoFileName, TFileMode::Create).Flush();
-    FKinoArhiveStream = std::make_unique<TFileStream>(FKinoFileName, TFileMode::OpenReadWrite);
+    FKinoArhiveStream = std::make_unique<TFileStream>(FKinoFileName, TFileMode::Create);
     FIsKino = true;
     FNumberMinFrame = 0;
 }
