@@ -15,7 +15,9 @@ TImagesProtocolData2 StudyOf(const TImagesProtocolID &id)
     return study;
 }
 
-TImagesProtocolData2 StudyOf(const TImagesProtocolID &id, const TProtocolDataImageLoad &data)
+// With what hosts and loaders tell under the same names.
+template <class TData>
+TImagesProtocolData2 StudyWith(const TImagesProtocolID &id, const TData &data)
 {
     TImagesProtocolData2 study = StudyOf(id);
     study.NumberKartImg = data.NumberKartImg;
@@ -26,6 +28,12 @@ TImagesProtocolData2 StudyOf(const TImagesProtocolID &id, const TProtocolDataIma
     study.DateTimeIssl = data.DateTimeIssl;
     study.Vrath = data.Vrath;
     study.ArhNumber = data.ArhNumber;
+    return study;
+}
+
+TImagesProtocolData2 StudyOf(const TImagesProtocolID &id, const TProtocolDataImageLoad &data)
+{
+    TImagesProtocolData2 study = StudyWith(id, data);
     study.PatientName = data.FIO;
     study.PatientDateOfBirth = data.DateRoshd;
     study.PatientSex = data.Pol;
@@ -35,15 +43,7 @@ TImagesProtocolData2 StudyOf(const TImagesProtocolID &id, const TProtocolDataIma
 
 TImagesProtocolData2 StudyOf(const TProtocolLoadDB_ID &id, const TLoadImageProtocolData &data)
 {
-    TImagesProtocolData2 study = StudyOf({id.DatabaseID, id.CardID, id.ProtocolID, id.ProtocolType});
-    study.NumberKartImg = data.NumberKartImg;
-    study.NumberIsslImg = data.NumberIsslImg;
-    study.StudyType = data.StudyType;
-    study.StudyTypeName = data.StudyTypeName;
-    study.StudyOtdelID = data.StudyOtdelID;
-    study.DateTimeIssl = data.DateTimeIssl;
-    study.Vrath = data.Vrath;
-    study.ArhNumber = data.ArhNumber;
+    TImagesProtocolData2 study = StudyWith({id.DatabaseID, id.CardID, id.ProtocolID, id.ProtocolType}, data);
     study.PatientName = data.PatientName;
     study.PatientDateOfBirth = data.PatientDateOfBirth;
     study.PatientSex = data.PatientSex;
