@@ -96,10 +96,7 @@ IProtocolItem TIsobrList::ProtocolCurr() const
 
 QString TIsobrList::PatientNameCurr() const
 {
-    if (PatientAnonymization)
-        return QStringLiteral("Анонимный");
-    const IProtocolItem study = ProtocolCurr();
-    return study ? study->ProtocolData().PatientName : QString();
+    return ShownPatientName(ProtocolCurr());
 }
 
 int TIsobrList::ProtocolCount() const

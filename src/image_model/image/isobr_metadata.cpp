@@ -166,10 +166,7 @@ bool TIsobr::FillProtocolDataFromDicom(TImagesProtocolData2 &data) const
 
 QString TIsobr::GetProtocolPatientName() const
 {
-    if (PatientAnonymization)
-        return QStringLiteral("Анонимный");
-    const IProtocolItem study = Protocol();
-    return study ? study->ProtocolData().PatientName : QString();
+    return ShownPatientName(Protocol());
 }
 
 QString TIsobr::GetDicomPatientName() const

@@ -91,6 +91,13 @@ std::shared_ptr<TPixelStore> TProtocolItem::PixelsTempStore()
     return FLocalDBProtocol->PixelsTempStore();
 }
 
+QString ShownPatientName(const IProtocolItem &study)
+{
+    if (PatientAnonymization)
+        return QStringLiteral("Анонимный");
+    return study ? study->ProtocolData().PatientName : QString();
+}
+
 TSeriesItem::TSeriesItem(const TSeriesData &data, const IProtocolItem &protocol,
                          std::weak_ptr<TSeriesList> owner, int id)
     : FProtocol(protocol), FSeriesData(data), FSeriesID(id), FOwner(std::move(owner))

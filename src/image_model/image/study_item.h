@@ -46,6 +46,9 @@ private:
     std::unique_ptr<TldbProtocolImages> FLocalDBProtocol;
 };
 
+// The patient's name as people may see it; empty without a study.
+QString ShownPatientName(const IProtocolItem &study);
+
 // A series: it leaves its list when the last image lets go of it.
 class TSeriesItem {
 public:
