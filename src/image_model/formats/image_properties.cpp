@@ -33,11 +33,6 @@ TLUTData ReadLut(TByteStream &stream, std::int32_t size)
     return {bytes.Data(), bytes.Data() + bytes.Size()};
 }
 
-TPaletteData PaletteOf(const TIsobrData &data)
-{
-    return {data.TipPalette, data.Jark, data.Kontr, data.UrovenjThern, data.GammaCorr};
-}
-
 } // namespace
 
 std::string TIsobr::ImageProperties(bool forLocalDB)

@@ -69,6 +69,11 @@ struct TPaletteData {
     bool operator==(const TPaletteData &) const = default;
 };
 
+inline TPaletteData PaletteOf(const TIsobrData &data)
+{
+    return {data.TipPalette, data.Jark, data.Kontr, data.UrovenjThern, data.GammaCorr};
+}
+
 struct TIsobrDataID {
     int NumberSerii = 0, NumberIsobr = 0;
     TDateTime DateTime = 0;

@@ -70,8 +70,7 @@ TRGBPalette TIsobr::GetPaletteIsobr(TPaletteData &data) const
     data = {};
     if (!HasPalette())
         return {};
-    data = {FIsobrData.TipPalette, FIsobrData.Jark, FIsobrData.Kontr, FIsobrData.UrovenjThern,
-            FIsobrData.GammaCorr};
+    data = PaletteOf(FIsobrData);
     return FDIB.Colors;
 }
 
