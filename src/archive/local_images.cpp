@@ -8,6 +8,7 @@
 #include "platform/temp_folder.h"
 
 #include <QDir>
+#include <QScopeGuard>
 
 #include <algorithm>
 #include <atomic>
@@ -21,18 +22,6 @@ namespace {
 
 std::mutex RootLock;
 QString Root;
-
-// Ends a cycle however it ends.
-class TLockEnd {
-public:
-    explicit TLockEnd(TldbProtocolImages &database) : FDatabase(database) {}
-    ~TLockEnd() { FDatabase.UnLockDatabase(); }
-    TLockEnd(const TLockEnd &) = delete;
-    TLockEnd &operator=(const TLockEnd &) = delete;
-
-private:
-    TldbProtocolImages &FDatabase;
-};
 
 [[noreturn]] void Raise(const QString &text)
 {
@@ -180,7 +169,7 @@ void TldbProtocolImages::StartSaveImages(bool fullLoad)
 
 void TldbProtocolImages::FinishSaveImages(TDateTime dateUpdates)
 {
-    const TLockEnd end(*this);
+    const auto end = qScopeGuard([this] { UnLockDatabase(); });
     const std::scoped_lock lock(FCriticalSection);
     FServerImages = false;
     WriteProtocolRecord(dateUpdates, NowDateTime());
@@ -345,7 +334,7 @@ void TldbProtocolImages::SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate)
 void TldbProtocolImages::ClearDatabase()
 {
     LockDatabase();
-    const TLockEnd end(*this);
+    const auto end = qScopeGuard([this] { UnLockDatabase(); });
     const std::scoped_lock lock(FCriticalSection);
     for (const QString &file : ListFiles(FPathDBFiles, "*.hxi?"))
         QFile::remove(file);
