@@ -35,6 +35,27 @@ QChar ReadChar(TByteStream &stream)
     return QChar(ReadField<char16_t>(stream));
 }
 
+// The study's type takes one byte in its own record, and four, aligned, in an image's.
+template <class TStoredType>
+void ReadStudyID(TByteStream &stream, TProtocolLoadDB_ID &id)
+{
+    id.DatabaseID = ReadField<std::int32_t>(stream);
+    id.CardID = ReadField<std::int32_t>(stream);
+    id.ProtocolID = ReadField<std::int32_t>(stream);
+    id.ProtocolType = static_cast<TProtocolType>(ReadField<TStoredType>(stream) & 0xFF);
+    id.IndexNumber = ReadField<std::int32_t>(stream);
+}
+
+template <class TStoredType>
+void WriteStudyID(TByteStream &stream, const TProtocolLoadDB_ID &id)
+{
+    WriteValue<std::int32_t>(stream, id.DatabaseID);
+    WriteValue<std::int32_t>(stream, id.CardID);
+    WriteValue<std::int32_t>(stream, id.ProtocolID);
+    WriteValue<TStoredType>(stream, id.ProtocolType);
+    WriteValue<std::int32_t>(stream, id.IndexNumber);
+}
+
 TIsobrDBID MakeVersion0(bool kino, int numberKart, int numberIssl, int numberIsobr, int dbNumber)
 {
     TIsobrDBID id;
@@ -130,30 +151,17 @@ void TIsobrDBID::SaveToStream(TByteStream &stream) const
 
 void TProtocolLoadDB_ID::LoadFromStream(TByteStream &stream)
 {
-    DatabaseID = ReadField<std::int32_t>(stream);
-    CardID = ReadField<std::int32_t>(stream);
-    ProtocolID = ReadField<std::int32_t>(stream);
-    ProtocolType = static_cast<TProtocolType>(ReadField<std::uint8_t>(stream));
-    IndexNumber = ReadField<std::int32_t>(stream);
+    ReadStudyID<std::uint8_t>(stream, *this);
 }
 
 void TProtocolLoadDB_ID::SaveToStream(TByteStream &stream) const
 {
-    WriteValue<std::int32_t>(stream, DatabaseID);
-    WriteValue<std::int32_t>(stream, CardID);
-    WriteValue<std::int32_t>(stream, ProtocolID);
-    WriteValue<std::uint8_t>(stream, ProtocolType);
-    WriteValue<std::int32_t>(stream, IndexNumber);
+    WriteStudyID<std::uint8_t>(stream, *this);
 }
 
-// Unlike its own record, the study's identity is aligned here: the type takes 4 bytes.
 void TRetrieveImageData::LoadFromStream(TByteStream &stream)
 {
-    ProtocolStudyID.DatabaseID = ReadField<std::int32_t>(stream);
-    ProtocolStudyID.CardID = ReadField<std::int32_t>(stream);
-    ProtocolStudyID.ProtocolID = ReadField<std::int32_t>(stream);
-    ProtocolStudyID.ProtocolType = static_cast<TProtocolType>(ReadField<std::uint32_t>(stream) & 0xFF);
-    ProtocolStudyID.IndexNumber = ReadField<std::int32_t>(stream);
+    ReadStudyID<std::uint32_t>(stream, ProtocolStudyID);
     ImageDBID.LoadFromStream(stream);
     NumberSerii = ReadField<std::int32_t>(stream);
     NumberIsobr = ReadField<std::int32_t>(stream);
@@ -165,11 +173,7 @@ void TRetrieveImageData::LoadFromStream(TByteStream &stream)
 
 void TRetrieveImageData::SaveToStream(TByteStream &stream) const
 {
-    WriteValue<std::int32_t>(stream, ProtocolStudyID.DatabaseID);
-    WriteValue<std::int32_t>(stream, ProtocolStudyID.CardID);
-    WriteValue<std::int32_t>(stream, ProtocolStudyID.ProtocolID);
-    WriteValue<std::uint32_t>(stream, ProtocolStudyID.ProtocolType);
-    WriteValue<std::int32_t>(stream, ProtocolStudyID.IndexNumber);
+    WriteStudyID<std::uint32_t>(stream, ProtocolStudyID);
     ImageDBID.SaveToStream(stream);
     WriteValue<std::int32_t>(stream, NumberSerii);
     WriteValue<std::int32_t>(stream, NumberIsobr);
