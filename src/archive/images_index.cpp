@@ -3,8 +3,6 @@
 #include "platform/record_fields.h"
 #include "platform/string_fields.h"
 
-#include <QFile>
-
 #include <algorithm>
 #include <functional>
 #include <stdexcept>

@@ -1,7 +1,5 @@
 #include "archive/load_images_thread.h"
-#include "database/client_dataset.h"
 #include "image_model/image/isobr_list.h"
-#include "platform/code_page.h"
 #include "platform/paths.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"

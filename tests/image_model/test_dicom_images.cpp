@@ -1,6 +1,5 @@
 #include "image_model/image/isobr.h"
 #include "made_dicom.h"
-#include "platform/code_page.h"
 #include "support/memory.h"
 
 #include <QFile>

@@ -7,7 +7,6 @@
 #include "platform/rounding.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <limits>
 

@@ -253,7 +253,6 @@ private:
     void ReplaceBits(TByteBuffer bits);
     void ReloadPixels();
     void DropPixels();
-    void ReadKinoFrame(int frame);
     void CreateKinoFile();
     void FreeKinoFile();
 

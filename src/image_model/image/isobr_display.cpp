@@ -1,6 +1,5 @@
 #include "image_model/image/isobr.h"
 
-#include "dicom/dataset.h"
 #include "image_model/image/palettes.h"
 #include "platform/rounding.h"
 

@@ -10,7 +10,6 @@
 #include "platform/code_page.h"
 
 #include <algorithm>
-#include <cstring>
 
 // The header fields of an image, filled from its data set.
 

@@ -4,7 +4,6 @@
 #include "platform/byte_stream.h"
 #include "platform/temp_folder.h"
 
-#include <QDir>
 #include <QFile>
 
 #include <algorithm>
