@@ -1,9 +1,7 @@
 #include "platform/string_fields.h"
 
-#include "platform/byte_stream.h"
 #include "platform/code_page.h"
-
-#include <QtEndian>
+#include "platform/record_fields.h"
 
 #include <limits>
 #include <stdexcept>
@@ -14,16 +12,13 @@ void WriteLength(TByteStream &stream, std::size_t length)
 {
     if (length > static_cast<std::size_t>(std::numeric_limits<std::int32_t>::max()))
         throw std::length_error("Stream write error");
-    const qint32 littleEndian = qToLittleEndian(static_cast<qint32>(length));
-    stream.Write(&littleEndian, sizeof littleEndian);
+    WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(length));
 }
 
 // The number of units that follow, known to be there.
 std::size_t ReadLength(TByteStream &stream, std::int64_t unitSize)
 {
-    qint32 littleEndian = 0;
-    stream.ReadExactly(&littleEndian, sizeof littleEndian);
-    const std::int64_t length = qFromLittleEndian(littleEndian);
+    const std::int64_t length = ReadValue<std::int32_t>(stream);
     if (length <= 0)
         return 0;
     if (length * unitSize > stream.BytesLeft())
@@ -47,11 +42,8 @@ void StreamWriteUnicodeStr(TByteStream &stream, QStringView text)
 {
     const auto length = static_cast<std::size_t>(text.size());
     WriteLength(stream, length);
-    if (length == 0)
-        return;
-    std::u16string units(length, u'\0');
-    qToLittleEndian<quint16>(text.utf16(), text.size(), units.data());
-    stream.Write(units.data(), length * sizeof(char16_t));
+    if (length > 0)
+        stream.Write(text.utf16(), length * sizeof(char16_t));
 }
 
 QString StreamReadUnicodeStr(TByteStream &stream)
@@ -59,7 +51,6 @@ QString StreamReadUnicodeStr(TByteStream &stream)
     const std::size_t length = ReadLength(stream, sizeof(char16_t));
     QString text(static_cast<qsizetype>(length), Qt::Uninitialized);
     stream.ReadExactly(text.data(), length * sizeof(char16_t));
-    qFromLittleEndian<quint16>(text.data(), text.size(), text.data());
     return text;
 }
 
