@@ -1,6 +1,7 @@
 #include "dicom/value_text.h"
 
 #include "platform/byte_text.h"
+#include "platform/locale_text.h"
 
 #include <algorithm>
 #include <charconv>
@@ -10,7 +11,6 @@
 namespace {
 
 constexpr int kFloatDigits = 14;
-constexpr int kSmallestPlainExponent = -5;
 constexpr std::size_t kMaxDecimalString = 16; // PS3.5 6.2, DS
 
 std::string_view WithoutPlus(std::string_view text)
@@ -108,31 +108,6 @@ std::string TimeDigits(const TDateTimeParts &p)
     return text;
 }
 
-std::string ToChars(double value, std::chars_format format, int precision)
-{
-    char buffer[64];
-    return {buffer, std::to_chars(buffer, buffer + sizeof buffer, value, format, precision).ptr};
-}
-
-std::string WithoutTrailingZeros(std::string number)
-{
-    if (number.find('.') != std::string::npos)
-        number.erase(number.find_last_not_of('0') + 1);
-    if (number.ends_with('.'))
-        number.pop_back();
-    return number;
-}
-
-std::string GeneralFormat(double value, int digits)
-{
-    const std::string text = ToChars(value, std::chars_format::scientific, digits - 1);
-    const std::size_t e = text.find('e');
-    const int exponent = std::stoi(text.substr(e + 1));
-    if (exponent < kSmallestPlainExponent || exponent >= kFloatDigits)
-        return WithoutTrailingZeros(text.substr(0, e)) + 'E' + std::to_string(exponent);
-    return WithoutTrailingZeros(ToChars(value, std::chars_format::fixed, std::max(0, digits - 1 - exponent)));
-}
-
 } // namespace
 
 std::optional<int> DicomStrToInt(std::string_view text)
@@ -162,10 +137,8 @@ std::string DicomFloatToStr(double value)
 {
     if (!std::isfinite(value))
         return {};
-    if (value == 0)
-        return "0";
     for (int digits = kFloatDigits;; --digits) {
-        std::string text = GeneralFormat(value, digits);
+        std::string text = FloatToPlainStr(value, digits);
         if (text.size() <= kMaxDecimalString || digits == 1)
             return text;
     }

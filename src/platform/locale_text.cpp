@@ -52,10 +52,10 @@ TScientific ToScientific(double value, int digits)
     return {text.substr(0, e), std::stoi(text.substr(e + 1))};
 }
 
-QString WithExponent(TScientific number)
+std::string WithExponent(TScientific number)
 {
     DropTrailingZeros(number.Mantissa);
-    return Localized(number.Mantissa + 'E' + std::to_string(number.Exponent));
+    return number.Mantissa + 'E' + std::to_string(number.Exponent);
 }
 
 // The locale's short order, as in "dMy", and its separator, with the year in full.
@@ -81,16 +81,23 @@ int FullYear(const QString &text)
 
 } // namespace
 
-QString FloatToStr(double value, int significantDigits)
+std::string FloatToPlainStr(double value, int significantDigits)
 {
-    if (!std::isfinite(value))
-        return QString::number(value).toUpper();
+    if (value == 0)
+        return "0"; // not -0
     const TScientific number = ToScientific(value, significantDigits);
     if (number.Exponent < kSmallestPlainExponent || number.Exponent >= significantDigits)
         return WithExponent(number);
     std::string plain = ToChars(value, std::chars_format::fixed, significantDigits - 1 - number.Exponent);
     DropTrailingZeros(plain);
-    return Localized(plain);
+    return plain;
+}
+
+QString FloatToStr(double value, int significantDigits)
+{
+    if (!std::isfinite(value))
+        return QString::number(value).toUpper();
+    return PlainToLocal(QString::fromStdString(FloatToPlainStr(value, significantDigits)));
 }
 
 QString FloatToStrFixed(double value, int significantDigits, int decimals)
@@ -99,7 +106,7 @@ QString FloatToStrFixed(double value, int significantDigits, int decimals)
         return QString::number(value).toUpper();
     const TScientific number = ToScientific(value, significantDigits);
     if (number.Exponent >= significantDigits)
-        return WithExponent(number);
+        return Localized(WithExponent(number));
     const double rounded = std::stod(number.Mantissa + 'e' + std::to_string(number.Exponent));
     return Localized(ToChars(rounded, std::chars_format::fixed, decimals));
 }

@@ -5,14 +5,17 @@
 #include <QString>
 
 #include <optional>
+#include <string>
 
 // Numbers and dates as people write them: with the decimal separator and the
 // order of day, month and year of the user's locale, never with thousands
-// separators. Files of fixed formats, DICOM and SQL do not come here.
+// separators. Files of fixed formats, DICOM and SQL use only the plain form.
 
 // At most that many significant digits, no trailing zeros; very large and very
 // small values have an exponent (1.5E20).
 QString FloatToStr(double value, int significantDigits = 15);
+// The same of a finite value, with "." before the decimals whatever the locale.
+std::string FloatToPlainStr(double value, int significantDigits);
 // Rounded to the significant digits first, then written with exactly that many
 // decimals; a value with more digits before the separator gets an exponent.
 QString FloatToStrFixed(double value, int significantDigits, int decimals);
