@@ -47,7 +47,4 @@ inline TRectF Intersect(const TRectF &a, const TRectF &b)
 
 inline QPoint ToQPoint(TPoint p) { return {p.X, p.Y}; }
 inline TPoint ToPoint(QPoint p) { return {p.x(), p.y()}; }
-inline QPointF ToQPointF(TPointF p) { return {p.X, p.Y}; }
 inline QRect ToQRect(const TRect &r) { return {r.Left, r.Top, r.Width(), r.Height()}; }
-inline TRect ToRect(const QRect &r) { return {r.left(), r.top(), r.left() + r.width(), r.top() + r.height()}; }
-inline QRectF ToQRectF(const TRectF &r) { return {r.Left, r.Top, r.Width(), r.Height()}; }
