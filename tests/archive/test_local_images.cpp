@@ -1,5 +1,6 @@
 #include "image_model/image/palettes.h"
 #include "platform/byte_stream.h"
+#include "support/files.h"
 #include "support/memory.h"
 #include "support/study_images.h"
 
@@ -46,11 +47,6 @@ protected:
     static void Write(const QString &name, const QByteArray &bytes)
     {
         TFileStream(name, TFileMode::Create).Write(bytes.constData(), static_cast<std::size_t>(bytes.size()));
-    }
-    static QByteArray Read(const QString &name)
-    {
-        QFile file(name);
-        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     }
 };
 
@@ -113,13 +109,13 @@ TEST_F(LocalImages, LocalLoadTakesOnlyWhatIsTheStudysAndNewEnough)
     EXPECT_EQ(LoadedIDs(database, {3, 5, 7, ptDiagnost}), refused);
 
     // The older form has no database number, and stays as it is.
-    const QByteArray record = Read(FileOf("protocol.dat"));
+    const QByteArray record = FileBytes(FileOf("protocol.dat"));
     ASSERT_EQ(record.size(), 45);
     const QByteArray older = "HXIMGLDB20160916" + record.mid(20);
     Write(FileOf("protocol.dat"), older);
     EXPECT_EQ(LoadedIDs(database, {3, 5, 7, ptDiagnost}), all);
-    EXPECT_EQ(Read(FileOf("protocol.dat")).left(33), older.left(33));
-    EXPECT_EQ(Read(FileOf("protocol.dat")).size(), 41);
+    EXPECT_EQ(FileBytes(FileOf("protocol.dat")).left(33), older.left(33));
+    EXPECT_EQ(FileBytes(FileOf("protocol.dat")).size(), 41);
     for (const QByteArray &damaged : {record.left(43), "HXIMGLDB20991231" + record.mid(16)}) {
         Write(FileOf("protocol.dat"), damaged);
         EXPECT_EQ(LoadedIDs(database), refused);
@@ -130,7 +126,7 @@ TEST_F(LocalImages, DamagedIndexBecomesAnEmptyOne)
 {
     const IProtocolItem study = MakeStudy(5);
     Fill(study, 3);
-    const QByteArray index = Read(FileOf("images.idx"));
+    const QByteArray index = FileBytes(FileOf("images.idx"));
     QByteArray longText = index; // the first entry's ID claims two thousand million characters
     longText.replace(40, 4, QByteArray::fromHex("ffffff7f"));
     for (const QByteArray &damaged :
@@ -139,7 +135,7 @@ TEST_F(LocalImages, DamagedIndexBecomesAnEmptyOne)
         ASSERT_EQ(LoadedIDs(study->LocalDB()).size(), 3u);
         Write(FileOf("images.idx"), damaged);
         EXPECT_EQ(LoadedIDs(study->LocalDB()), std::vector{-1});
-        EXPECT_EQ(Read(FileOf("images.idx")).size(), 20);
+        EXPECT_EQ(FileBytes(FileOf("images.idx")).size(), 20);
     }
 }
 

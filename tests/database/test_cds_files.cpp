@@ -1,6 +1,7 @@
 #include "database/client_dataset.h"
 #include "platform/byte_stream.h"
 #include "support/errors.h"
+#include "support/files.h"
 #include "support/memory.h"
 #include "support/samples.h"
 
@@ -50,12 +51,6 @@ std::string Rows(TkivClientDataSet &table)
         rows.append(values.join(","));
     }
     return rows.join(";").toStdString();
-}
-
-QByteArray FileBytes(const QString &name)
-{
-    QFile file(name);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 } // namespace

@@ -1,21 +1,15 @@
 #include "pictures.h"
 
+#include "support/files.h"
 #include "support/programs.h"
 
 #include "imaging/dicom_image.h"
 
 #include <QDir>
-#include <QFile>
 
 #include <gtest/gtest.h>
 
 namespace {
-
-QByteArray Contents(const QString &fileName)
-{
-    QFile file(fileName);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 class DatasetFiles : public testing::Test {
 protected:
@@ -48,7 +42,7 @@ TEST_F(DatasetFiles, ReadsBareDataSetsInEverySyntax)
         TDicomSaveOptions options = InSyntax(syntax);
         options.isPart10 = options.SaveInfoAttrIfImplicit = false;
         object.SaveToFile(Path("a"), options);
-        EXPECT_FALSE(Contents(Path("a")).contains("DICM"));
+        EXPECT_FALSE(FileBytes(Path("a")).contains("DICM"));
         TDicomDataset loaded;
         loaded.LoadFromFile(Path("a"), false);
         EXPECT_EQ(loaded.PatientName(), "Test^Picture");
@@ -72,7 +66,7 @@ TEST_F(DatasetFiles, FailedSaveLeavesTheOldFile)
     TDicomDataset object;
     MakePicture(object, {"Grey8"}, 1);
     object.SaveToFile(Path("a"), InSyntax(tsJpegLosslessSV1));
-    const QByteArray before = Contents(Path("a"));
+    const QByteArray before = FileBytes(Path("a"));
 
     TDicomDataset damaged;
     MakePicture(damaged, {"Grey8"}, 0);
@@ -81,7 +75,7 @@ TEST_F(DatasetFiles, FailedSaveLeavesTheOldFile)
         .Add(0x7FE0, 0x0010)
         .AddFrame(std::make_unique<TDicomImageData>(tsJpegLosslessSV1, TByteBuffer::CopyOf(rubbish)));
     EXPECT_THROW(damaged.SaveToFile(Path("a")), std::runtime_error);
-    EXPECT_EQ(Contents(Path("a")), before);
+    EXPECT_EQ(FileBytes(Path("a")), before);
     EXPECT_EQ(FileNames(), QStringList{"a"});
     EXPECT_EQ(StoredFrames(damaged), std::vector<TBytes>{rubbish});
 }
@@ -175,7 +169,7 @@ TEST_F(DatasetFiles, WritesTheDecodedFramesAsRawFiles)
     const auto pixels = StoredFrames(object);
     object.SaveFramesAsRawFile(Path("x"));
     EXPECT_EQ(FileNames(), QStringList({"x.1", "x.2", "x.3"}));
-    const QByteArray second = Contents(Path("x.2"));
+    const QByteArray second = FileBytes(Path("x.2"));
     EXPECT_EQ(TBytes(second.begin(), second.end()), pixels[1]);
 }
 
