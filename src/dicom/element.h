@@ -52,6 +52,7 @@ public:
     std::string_view VM() const { return FDict->VM; }
     int ID() const { return FDict->ID; }
     std::string GetText() const; // one line for display
+    std::string TagText() const; // "(7FE0,0010)"
 
     int GetCount() const;
     void Clear();

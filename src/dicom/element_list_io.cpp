@@ -17,13 +17,6 @@ bool IsSkipped(std::uint32_t tag)
     return tag == 0x2005E080 || tag == 0x2001E05F || tag == 0x00603000;
 }
 
-std::string Formatted(const char *format, const TDicomAttribute &element)
-{
-    char text[64];
-    std::snprintf(text, sizeof text, format, element.Group(), element.Element());
-    return text;
-}
-
 // Hands every element that could be read to "use" until that answers false.
 template <class TUse, class TFailure>
 void ReadElements(TDicomAttributes &list, TDicomStream &stream, TUse use, TFailure failure)
@@ -104,7 +97,10 @@ void TDicomAttributes::ReadData(std::int64_t from, TByteStream &stream, int synt
         return !last;
     };
     ReadElements(*this, in, use, [](const TDicomAttribute &element, const char *text) {
-        return Formatted(" Group:%X, Element:%X, ReadData:", element) + text;
+        char place[64];
+        std::snprintf(place, sizeof place, " Group:%X, Element:%X, ReadData:", element.Group(),
+                      element.Element());
+        return std::string(place) + text;
     });
 }
 
@@ -126,7 +122,7 @@ void TDicomAttributes::ReadDataPDUCommand(std::int64_t from, TByteStream &stream
         return true;
     };
     ReadElements(*this, in, use, [](const TDicomAttribute &element, const char *text) {
-        return std::string("ReadDataPDUCommand:") + text + Formatted(", when read(%04X,%04X)", element);
+        return std::string("ReadDataPDUCommand:") + text + ", when read" + element.TagText();
     });
 }
 
@@ -143,7 +139,7 @@ void TDicomAttributes::ReadDataPDUData(std::int64_t from, TByteStream &stream, i
         return true;
     };
     ReadElements(*this, in, use, [](const TDicomAttribute &element, const char *text) {
-        return std::string("ReadDataPDUData ") + text + Formatted(", when read(%04X,%04X)", element);
+        return std::string("ReadDataPDUData ") + text + ", when read" + element.TagText();
     });
 }
 

@@ -136,9 +136,7 @@ bool SkipRest(TDicomStream &stream)
 
 std::string Failure(const char *prefix, const std::exception &error, const TDicomAttribute &element)
 {
-    char tag[16];
-    std::snprintf(tag, sizeof tag, "(%04X,%04X)", element.Group(), element.Element());
-    return std::string(prefix) + error.what() + ", when read" + tag;
+    return std::string(prefix) + error.what() + ", when read" + element.TagText();
 }
 
 } // namespace

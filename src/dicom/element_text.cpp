@@ -77,11 +77,16 @@ std::string TDicomAttribute::GetAsStrings() const
     return result;
 }
 
-std::string TDicomAttribute::GetText() const
+std::string TDicomAttribute::TagText() const
 {
     char tag[16];
     std::snprintf(tag, sizeof tag, "(%04X,%04X)", FGroup, FElement);
-    return std::string(tag)
+    return tag;
+}
+
+std::string TDicomAttribute::GetText() const
+{
+    return TagText()
         .append(" - ")
         .append(Description())
         .append(" (")
