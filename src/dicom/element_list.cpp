@@ -84,12 +84,7 @@ namespace {
 
 std::string JoinedValues(const TDicomAttribute *item)
 {
-    std::string result;
-    for (int i = 0, count = item ? item->GetCount() : 0; i < count; ++i) {
-        if (i > 0)
-            result += '\\';
-        result += item->GetAsString(i);
-    }
+    std::string result = item && item->GetCount() > 0 ? item->GetAsStrings() : std::string();
     while (!result.empty() && static_cast<unsigned char>(result.back()) <= ' ')
         result.pop_back();
     return result;
