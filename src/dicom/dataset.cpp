@@ -244,7 +244,6 @@ int TDicomDataset::BuildInfoAttributes(int syntax)
     info.AddVariant(0x0002, 0x0013, DicomImplementation().VersionName);
     info.AddVariant(0x0002, 0x0016, title);
     info.AddAllGrouplength(tsExplicitLittle);
-    info.Sort();
     return entry->Constant;
 }
 

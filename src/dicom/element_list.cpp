@@ -3,7 +3,6 @@
 #include "dicom/dicom_stream.h"
 
 #include <algorithm>
-#include <stdexcept>
 
 TDicomAttribute &TDicomAttributes::Add(std::unique_ptr<TDicomAttribute> value)
 {
@@ -153,16 +152,21 @@ void TDicomAttributes::SetMultiSelected(int n, bool value)
         OnSelectChange(*this, n);
 }
 
+namespace {
+
+constexpr std::uint16_t SelectionElements[] = {0x001B, 0x001D, 0x001E, 0x001F}; // of group 2809
+
+} // namespace
+
 void TDicomAttributes::DoAfterLoad()
 {
-    constexpr std::uint16_t elements[] = {0x001B, 0x001D, 0x001E, 0x001F};
     for (int i = 0; i < 4; ++i)
-        FMultiSelected[i] = getInteger(0x2809, elements[i]) != 0;
+        FMultiSelected[i] = getInteger(0x2809, SelectionElements[i]) != 0;
 }
 
 void TDicomAttributes::DoAfterLoad(const TDicomAttributes &source)
 {
-    for (const std::uint16_t element : {0x001B, 0x001D, 0x001E, 0x001F})
+    for (const std::uint16_t element : SelectionElements)
         AddVariant(0x2809, element, source.getInteger(0x2809, element));
     DoAfterLoad();
 }

@@ -2,6 +2,7 @@
 
 #include "dicom/dicom_stream.h"
 #include "dicom/pixel_data.h"
+#include "dicom/wire_format.h"
 
 #include <gtest/gtest.h>
 
@@ -13,16 +14,12 @@ protected:
 
     void AddItem(const TBytes &bytes)
     {
-        Out.WriteInt16(0xFFFE);
-        Out.WriteInt16(0xE000);
-        Out.WriteInt32(static_cast<std::uint32_t>(bytes.size()));
+        Out.WriteItemHeader(ItemTag, static_cast<std::uint32_t>(bytes.size()));
         Bytes.Write(bytes.data(), bytes.size());
     }
     void ReadItems()
     {
-        Out.WriteInt16(0xFFFE);
-        Out.WriteInt16(0xE0DD);
-        Out.WriteInt32(0);
+        Out.WriteItemHeader(SequenceDelimiterTag, 0);
         Bytes.SetPosition(0);
         TDicomStream in(Bytes, tsJpegLosslessSV1);
         in.KeepImageDataInStream = true;
