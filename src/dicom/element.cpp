@@ -218,10 +218,8 @@ void TDicomAttribute::SetAsInteger(int index, int value)
         Values<std::int16_t>()[index] = static_cast<std::int16_t>(value);
         break;
     case ddtSingle:
-        Values<float>()[index] = static_cast<float>(value);
-        break;
     case ddtDouble:
-        Values<double>()[index] = value;
+        SetAsFloat(index, value);
         break;
     default:
         char tag[16];
