@@ -39,6 +39,12 @@ struct TRectF {
     bool operator==(const TRectF &) const = default;
 };
 
+inline TRectF ToRectF(const TRect &r)
+{
+    return {static_cast<float>(r.Left), static_cast<float>(r.Top), static_cast<float>(r.Right),
+            static_cast<float>(r.Bottom)};
+}
+
 inline TRectF Intersect(const TRectF &a, const TRectF &b)
 {
     return {std::max(a.Left, b.Left), std::max(a.Top, b.Top), std::min(a.Right, b.Right),

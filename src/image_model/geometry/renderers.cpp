@@ -49,12 +49,6 @@ struct TOverlayBuf : Buf {
     }
 };
 
-TRectF ToRectF(const TRect &r)
-{
-    return {static_cast<float>(r.Left), static_cast<float>(r.Top), static_cast<float>(r.Right),
-            static_cast<float>(r.Bottom)};
-}
-
 using TLevelColors = std::array<TRGBQuad, 256>;
 
 // The output colour of every display level. A short palette goes on with its last colour.

@@ -194,10 +194,7 @@ TOverlayViewParams TImageView::GetOverlayViewParams() const
     if (!FItem)
         return {};
     const TImageViewArea &area = FItem->IsobrPanelData.ImageViewArea;
-    const TRect plane = FItem->Isobr->GetOverlayRect();
-    const TRectF whole = CanvasRect({static_cast<float>(plane.Left), static_cast<float>(plane.Top),
-                                     static_cast<float>(plane.Right), static_cast<float>(plane.Bottom)},
-                                    area);
+    const TRectF whole = CanvasRect(ToRectF(FItem->Isobr->GetOverlayRect()), area);
     const TRectF visible = Intersect(whole, GetImageAreaRect());
     return {SourceRect(visible, whole, area.Zoom), visible};
 }
