@@ -91,12 +91,7 @@ TPointF ProjectPointOnLine2D(const ThxLine2D &line, TPointF point)
 {
     if (line.X1 == line.X2)
         return {line.X1, point.Y};
-    if (line.Y1 == line.Y2)
-        return {point.X, line.Y1};
-    const double dx = double{line.X2} - line.X1, dy = double{line.Y2} - line.Y1;
-    const double x =
-        (dy * dy * line.X1 + dx * dx * point.X + dx * dy * (double{point.Y} - line.Y1)) / (dx * dx + dy * dy);
-    return MakePointF(x, line.Y1 + dy * (x - line.X1) / dx);
+    return PointProjectionOnLine(line.P1(), line.P2(), point);
 }
 
 bool ValueBetweenEps(double a, double b, double value)
