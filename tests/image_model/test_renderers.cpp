@@ -43,6 +43,13 @@ struct TPicture {
     std::vector<std::uint8_t> Bytes;
 };
 
+// A block of bottom-up rows, padded to 4 bytes.
+TPixelTarget BottomUpTarget(std::uint8_t *block, int width, int height, int bitsPerPixel)
+{
+    const std::ptrdiff_t rowBytes = ScanLineBytes(width, bitsPerPixel);
+    return {block + rowBytes * (height - 1), -rowBytes, width, height};
+}
+
 TPicture RandomPicture(ThxImagePixelFormat format, int width, int height)
 {
     TPicture picture(format, width, height);

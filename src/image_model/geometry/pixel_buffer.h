@@ -33,10 +33,3 @@ struct TPixelTarget {
     std::ptrdiff_t Stride = 0;
     int Width = 0, Height = 0;
 };
-
-// A block of bottom-up rows, padded to 4 bytes.
-inline TPixelTarget BottomUpTarget(std::uint8_t *block, int width, int height, int bitsPerPixel)
-{
-    const std::ptrdiff_t rowBytes = ScanLineBytes(width, bitsPerPixel);
-    return {height > 0 ? block + rowBytes * (height - 1) : block, -rowBytes, width, height};
-}
