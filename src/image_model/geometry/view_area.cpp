@@ -101,28 +101,29 @@ TPointF OffsetPointF(TPoint point, TPointF delta)
     return {point.X + delta.X, point.Y + delta.Y};
 }
 
+std::array<TLabelCorner, 4> LabelCorners(const TRect &label)
+{
+    return {{{{label.Left, label.Top}, laLeftTop},
+             {{label.Right, label.Top}, laRightTop},
+             {{label.Right, label.Bottom}, laRightBottom},
+             {{label.Left, label.Bottom}, laLeftBottom}}};
+}
+
 TLabelLinkAngle FindLabelLinkCorner(std::span<const TPointF> points, const TRect &label, int &pointIndex,
                                     const TImageViewArea &area)
 {
-    struct TCorner {
-        int X, Y;
-        TLabelLinkAngle Angle;
-    };
-    const TCorner corners[] = {{label.Left, label.Top, laLeftTop},
-                               {label.Right, label.Top, laRightTop},
-                               {label.Right, label.Bottom, laRightBottom},
-                               {label.Left, label.Bottom, laLeftBottom}};
+    const auto corners = LabelCorners(label);
     TLabelLinkAngle nearest = laLeftBottom;
     double best = 2147483648.0;
     for (std::size_t i = 0; i < points.size(); ++i) {
         const TPointF canvas = ImageToCanvasPoint(points[i], area, static_cast<float>(area.Zoom));
-        for (const TCorner &corner : corners) {
+        for (const auto &[corner, angle] : corners) {
             const double distance = Square(double{canvas.X} - corner.X) + Square(double{canvas.Y} - corner.Y);
             if (distance >= best)
                 continue;
             best = distance;
             pointIndex = static_cast<int>(i);
-            nearest = corner.Angle;
+            nearest = angle;
         }
     }
     return nearest;

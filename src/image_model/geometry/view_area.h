@@ -2,6 +2,7 @@
 
 #include "image_model/geometry/plane_geometry.h"
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -46,6 +47,13 @@ TPointF OffsetPointF(TPoint point, TPointF delta);
 
 // The corner of a value label from which its link line leaves.
 enum TLabelLinkAngle : std::uint8_t { laLeftTop, laLeftBottom, laRightTop, laRightBottom };
+
+struct TLabelCorner {
+    TPoint Pos;
+    TLabelLinkAngle Angle;
+};
+// Clockwise from the top left: of equally near corners the first one counts.
+std::array<TLabelCorner, 4> LabelCorners(const TRect &label);
 
 // The label corner and the image point that lie nearest to each other on the
 // canvas; without points laLeftBottom, and pointIndex stays.

@@ -34,15 +34,9 @@ QString ThxCustomMeasuringTool::MeasureUnitCaption() const
 
 TLabelLinkAngle NearestRectCorner(TPointF point, const TRect &rect, float &distance)
 {
-    const struct {
-        TPoint Corner;
-        TLabelLinkAngle Angle;
-    } corners[] = {{{rect.Left, rect.Top}, laLeftTop},
-                   {{rect.Right, rect.Top}, laRightTop},
-                   {{rect.Right, rect.Bottom}, laRightBottom},
-                   {{rect.Left, rect.Bottom}, laLeftBottom}};
+    const auto corners = LabelCorners(rect);
     TLabelLinkAngle nearest = laLeftTop;
-    distance = DistancePointF(point, PointToPointF(corners[0].Corner));
+    distance = DistancePointF(point, PointToPointF(corners[0].Pos));
     for (const auto &[corner, angle] : corners) {
         const float d = DistancePointF(point, PointToPointF(corner));
         if (d < distance) {
