@@ -8,7 +8,6 @@
 #include "sample_study/chest_phantom.h"
 
 #include <random>
-#include <span>
 
 namespace {
 

@@ -138,8 +138,7 @@ TEST_F(MeasuringTools, RecordHoldsIDsAndEachToolsData)
     EXPECT_EQ(copy.GetItem(0).ToolID(), TCircle::ID);
     EXPECT_EQ(static_cast<TSquare &>(copy.GetItem(1)).Start, (TPointF{1.5f, -2}));
 
-    for (const std::uint16_t id : {TCircle::ID})
-        copy.DeleteTools({&id, 1});
+    copy.DeleteTools({&TCircle::ID, 1});
     ASSERT_EQ(copy.Count(), 1);
     EXPECT_EQ(copy.GetItem(0).ToolID(), TSquare::ID);
 }
