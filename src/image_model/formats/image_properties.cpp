@@ -101,6 +101,7 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     const bool calibrated = scaleX != 0 && scaleY != 0;
     FScaleX = calibrated ? scaleX : 1;
     FScaleY = calibrated ? scaleY : 1;
+    ++FScaleChanges;
     if (PaletteOf(data) != PaletteOf(FIsobrData))
         SetPaletteIsobr(PaletteOf(data));
     FIsobrData = data;

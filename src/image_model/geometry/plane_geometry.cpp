@@ -1,11 +1,10 @@
 #include "image_model/geometry/plane_geometry.h"
 
+#include "image_model/geometry/polygon.h"
 #include "platform/rounding.h"
 
-#include <QPolygon>
-#include <QRegion>
-
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -202,8 +201,8 @@ bool PointNearSegment(TPoint point, TPointF p1, TPointF p2)
     constexpr double reach = 5;
     const TDirection2D d = Direction(p1, p2);
     const double c = reach * d.Cos, s = reach * d.Sin;
-    const auto corner = [](double x, double y) { return QPoint(RoundTo<int>(x), RoundTo<int>(y)); };
-    const QPolygon band({corner(p1.X - c + s, p1.Y - s - c), corner(p1.X - c - s, p1.Y - s + c),
-                         corner(p2.X + c - s, p2.Y + s + c), corner(p2.X + c + s, p2.Y + s - c)});
-    return QRegion(band, Qt::WindingFill).contains(ToQPoint(point));
+    const auto corner = [](double x, double y) { return TPoint{RoundTo<int>(x), RoundTo<int>(y)}; };
+    const std::array band = {corner(p1.X - c + s, p1.Y - s - c), corner(p1.X - c - s, p1.Y - s + c),
+                         corner(p2.X + c - s, p2.Y + s + c), corner(p2.X + c + s, p2.Y + s - c)};
+    return PointInPolygon(band, point);
 }

@@ -68,6 +68,7 @@ bool TIsobr::CreateIsobrBuffer(int width, int height, int bitCount, bool grey16)
     FDicomOverlay.reset();
     FDIB = std::move(dib);
     FRefCountChache = 1;
+    PixelsChanged();
     return true;
 }
 
@@ -155,6 +156,13 @@ void TIsobr::SetPixels(int x, int y, int value)
     }
     std::memcpy(pixel, &value, static_cast<std::size_t>(FDIB.BitCount / 8));
     FModified = true;
+    PixelsChanged();
+}
+
+void TIsobr::SetRescaleIntercept(int value)
+{
+    Change(FIsobrData.RescaleIntercept, value);
+    PixelsChanged();
 }
 
 void TIsobr::ChangeScale(double &scale, double value)
@@ -166,6 +174,7 @@ void TIsobr::ChangeScale(double &scale, double value)
         FScaleX = FScaleY = 1;
     else
         scale = value;
+    ++FScaleChanges;
     FModified = true;
 }
 

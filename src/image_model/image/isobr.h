@@ -68,6 +68,11 @@ public:
     std::uint8_t *GetLines(int x, int y);                // y from the top; null outside
     int GetPixels(int x, int y);                         // modality value, or 0xRRGGBB
     void SetPixels(int x, int y, int value);
+    // Count the changes of the pixels' values (another cine frame is one, reading the same
+    // pixels back is none) and of the spacing: a density or a length is good while they stay.
+    std::uint32_t PixelChanges() const { return FPixelChanges; }
+    std::uint32_t ScaleChanges() const { return FScaleChanges; }
+    void PixelsChanged() { ++FPixelChanges; } // for those who write through BitsPtr or GetLines
     void SubstractImage(const IIsobr &mask, int shiftX, int shiftY); // rows count from the bottom
 
     // Both return the new count. Below 1 there are no pixels.
@@ -124,7 +129,7 @@ public:
     int PlotnMin() const { return FIsobrData.Pmin; }
     void SetPlotnMin(int value) { Change(FIsobrData.Pmin, value); }
     int RescaleIntercept() const { return FIsobrData.RescaleIntercept; }
-    void SetRescaleIntercept(int value) { Change(FIsobrData.RescaleIntercept, value); }
+    void SetRescaleIntercept(int value);
     int Jark() const { return FIsobrData.Jark; }
     void SetJark(std::int8_t value) { Change(FIsobrData.Jark, value); }
     int Kontr() const { return FIsobrData.Kontr; }
@@ -296,6 +301,7 @@ private:
     TIsobrDBID FIsobrDBID;
     std::atomic<bool> FModified = false, FIsSavedBD = false, FIsSavedLocalDBOnly = false,
                       FTomoSyntesis = false;
+    std::atomic<std::uint32_t> FPixelChanges = 0, FScaleChanges = 0;
     double FScaleX = 1, FScaleY = 1;
 
     TIsobrData FIsobrData;

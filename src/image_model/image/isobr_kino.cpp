@@ -35,6 +35,7 @@ void TIsobr::MoveImageFrameFromKino(int frame)
     FKinoArhiveStream->SetPosition(frame * SizeIsobr());
     const std::size_t read = FKinoArhiveStream->Read(FDIB.Bits.Data(), FDIB.Bits.Size());
     std::ranges::fill(FDIB.Bits.Span().subspan(read), std::uint8_t{0}); // not the frame before
+    PixelsChanged();
 }
 
 void TIsobr::CreateKinoFile()

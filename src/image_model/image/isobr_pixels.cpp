@@ -129,6 +129,7 @@ void TIsobr::SubstractImage(const IIsobr &mask, int shiftX, int shiftY)
     const std::unique_lock bitsLock(FBitsLock);
     if (!BitsPtr() || !mask->BitsPtr() || BitCount() != mask->BitCount())
         return;
+    PixelsChanged();
     if (BitCount() == 8 && Width() == mask->Width() && Height() == mask->Height())
         SubtractRows<std::uint8_t>(*this, *mask, 0, 0);
     else if (IsGrey16() && FDicomHeaderData.PixelRepresentation)
