@@ -14,12 +14,13 @@ function(module name)
     target_link_libraries(${name} PUBLIC ${M_USES})
 endfunction()
 
-# module_tests(NAME FOLDER f USES x [y ...]): one test program for a folder of tests,
-# with the common main.cpp unless the folder has its own.
+# module_tests(NAME FOLDER f [g ...] USES x [y ...]): one test program for a folder of
+# tests or several, with the common main.cpp unless one has its own.
 function(module_tests name)
-    cmake_parse_arguments(M "" "FOLDER" "USES" ${ARGN})
-    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${M_FOLDER}/*.cpp)
-    if(NOT EXISTS ${CMAKE_SOURCE_DIR}/tests/${M_FOLDER}/main.cpp)
+    cmake_parse_arguments(M "" "" "FOLDER;USES" ${ARGN})
+    list(TRANSFORM M_FOLDER REPLACE "(.+)" "${CMAKE_SOURCE_DIR}/tests/\\1/*.cpp")
+    file(GLOB sources CONFIGURE_DEPENDS ${M_FOLDER})
+    if(NOT sources MATCHES "/main\\.cpp")
         list(APPEND sources ${CMAKE_SOURCE_DIR}/tests/main.cpp)
     endif()
     add_executable(${name} ${sources})
