@@ -63,6 +63,7 @@ public:
 
     bool Active() const { return FState != dsInactive; }
     TDataSetState State() const { return FState; }
+    bool Modified() const { return FState >= dsEdit && FModified; } // the row being edited
     void CreateDataSet(); // opens it empty
     void Close();
     void EmptyDataSet();

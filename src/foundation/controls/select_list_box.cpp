@@ -2,6 +2,8 @@
 
 #include "foundation/controls/popup_form.h"
 
+#include <QPainter>
+
 ThxSelListBox::ThxSelListBox(ThxPopupForm &form, bool multiSelect)
     : QListWidget(&form), FParentForm(form), FMultiSelect(multiSelect)
 {
@@ -36,6 +38,16 @@ QItemSelectionModel::SelectionFlags ThxSelListBox::selectionCommand(const QModel
                                                                     const QEvent *event) const
 {
     return FMultiSelect ? QItemSelectionModel::NoUpdate : QListWidget::selectionCommand(index, event);
+}
+
+void ThxSelListBox::paintEvent(QPaintEvent *event)
+{
+    QListWidget::paintEvent(event);
+    if (!FMultiSelect || !currentIndex().isValid())
+        return;
+    QPainter canvas(viewport()); // the style marks the item of the keys too faintly
+    canvas.setPen(palette().color(QPalette::Text));
+    canvas.drawRect(visualRect(currentIndex()).adjusted(0, 0, -1, -1));
 }
 
 void ThxSelListBox::keyPressEvent(QKeyEvent *event)

@@ -18,6 +18,7 @@ public:
     const std::vector<int> &ChosenRows() const { return FChosen; } // of several, in their order
 
 protected:
+    void paintEvent(QPaintEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
