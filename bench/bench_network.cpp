@@ -1,8 +1,8 @@
 #include "../tests/network/peer_program.h"
 #include "dicom/dataset.h"
 #include "imaging/frame.h"
-#include "network/client.h"
-#include "network/dicom_server.h"
+#include "network/client/client.h"
+#include "network/server/dicom_server.h"
 
 #include <QCoreApplication>
 #include <QFile>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "network/socket.h"
+#include "network/socket/socket.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 
 #include "store_scp.h"
 
-#include "network/dicom_server.h"
+#include "network/server/dicom_server.h"
 #include "support/programs.h"
 
 #include <condition_variable>

@@ -4,7 +4,7 @@
 
 #include "dicom/pictures.h"
 #include "imaging/dicom_image.h"
-#include "network/client.h"
+#include "network/client/client.h"
 #include "support/errors.h"
 
 #include <QDir>

@@ -1,7 +1,7 @@
 #include "store_scp.h"
 
-#include "network/sop_classes.h"
-#include "network/status.h"
+#include "network/association/sop_classes.h"
+#include "network/association/status.h"
 
 #include <set>
 

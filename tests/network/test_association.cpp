@@ -1,10 +1,10 @@
 #include "connected_sockets.h"
 
 #include "dicom/pictures.h"
-#include "network/association.h"
-#include "network/client.h"
-#include "network/file_pdu.h"
-#include "network/sop_classes.h"
+#include "network/association/association.h"
+#include "network/association/file_pdu.h"
+#include "network/association/sop_classes.h"
+#include "network/client/client.h"
 #include "support/errors.h"
 #include "support/memory.h"
 

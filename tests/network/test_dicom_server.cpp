@@ -1,8 +1,8 @@
 #include "dicom_server_test.h"
 
 #include "dicom/uid_registry.h"
-#include "network/acceptance.h"
-#include "network/sop_classes.h"
+#include "network/association/acceptance.h"
+#include "network/association/sop_classes.h"
 
 #include <array>
 #include <thread>

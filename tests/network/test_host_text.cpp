@@ -1,4 +1,4 @@
-#include "network/host_text.h"
+#include "network/socket/host_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "dicom_server_test.h"
 
-#include "network/sop_classes.h"
+#include "network/association/sop_classes.h"
 #include "support/memory.h"
 
 #include <array>

@@ -1,8 +1,8 @@
-#include "network/dimse.h"
-#include "network/file_pdu.h"
-#include "network/pdu.h"
-#include "network/sop_classes.h"
-#include "network/status.h"
+#include "network/association/dimse.h"
+#include "network/association/file_pdu.h"
+#include "network/association/pdu.h"
+#include "network/association/sop_classes.h"
+#include "network/association/status.h"
 
 #include "connected_sockets.h"
 

@@ -1,6 +1,6 @@
 #include "connected_sockets.h"
 
-#include "network/socket_errors.h"
+#include "network/socket/socket_errors.h"
 
 #include <QTemporaryDir>
 

@@ -1,4 +1,4 @@
-#include "network/tcp_server.h"
+#include "network/server/tcp_server.h"
 
 #include "platform/main_thread.h"
 

@@ -1,0 +1,75 @@
+#include "network/association/acceptance.h"
+
+#include "network/association/sop_classes.h"
+
+#include <algorithm>
+
+namespace {
+
+enum : int { rjPermanent = 1, rjServiceUser = 1, rjNoReason = 1, rjApplicationContext = 2 };
+
+// The first one that a peer proposes is taken.
+constexpr int TransferSyntaxes[] = {tsJpeg2000,
+                                    tsJpeg2000Lossless,
+                                    tsJpegLosslessSV1,
+                                    tsJpegLossless,
+                                    tsJpegLosslessHierarchical,
+                                    tsJpegBaseline,
+                                    tsJpegExtended,
+                                    tsRLE,
+                                    tsImplicitLittle,
+                                    tsExplicitLittle,
+                                    tsExplicitBig};
+
+struct TAnswer {
+    int Result, TransferSyntax = tsExplicitLittle;
+};
+
+bool Proposes(const TRequest &request, int context, int syntax)
+{
+    for (int n = 0; n < request.getTransferSyntaxes(context); ++n)
+        if (request.getTransferSyntax(context, n).Constant == syntax)
+            return true;
+    return false;
+}
+
+TAnswer AnswerContext(const TRequest &request, int context, bool trusted)
+{
+    const TUIDEntry &service = request.getAbstractSyntax(context);
+    const bool known =
+        service.Constant != 0 && (service.UIDType == uidSOPClass || service.UIDType == uidMetaSOPClass);
+    if (!known)
+        return {pcAbstractSyntaxNotSupported};
+    if (service.Constant == PrivateServices && !trusted)
+        return {pcUserRejection};
+    for (const int syntax : TransferSyntaxes)
+        if (Proposes(request, context, syntax))
+            return {pcAccepted, syntax};
+    return {pcTransferSyntaxesNotSupported};
+}
+
+std::unique_ptr<TDicomReject> Reject(int reason)
+{
+    return std::make_unique<TDicomReject>(rjServiceUser, reason, rjPermanent);
+}
+
+} // namespace
+
+std::unique_ptr<TDicomResponse> PrepareResponse(const TRequest &request, bool trusted)
+{
+    if (request.isPrivateApplicationContext())
+        return Reject(rjApplicationContext);
+    auto acknowledge = std::make_unique<TAcknowledge>();
+    acknowledge->MaxPduSize = std::max<std::uint32_t>(request.MaxPduSize, DefaultMaxPduSize);
+    acknowledge->CalledTitle = request.CalledTitle;
+    acknowledge->CallingTitle = request.CallingTitle;
+    bool accepted = false;
+    for (int i = 0; i < request.getPresentationContexts(); ++i) {
+        const auto [result, syntax] = AnswerContext(request, i, trusted);
+        acknowledge->addPresentationContext(request.getPresentationContextID(i), result, syntax);
+        accepted |= result == pcAccepted;
+    }
+    if (!accepted)
+        return Reject(rjNoReason);
+    return acknowledge;
+}

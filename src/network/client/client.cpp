@@ -1,0 +1,241 @@
+#include "network/client/client.h"
+
+#include "dicom/kit_messages.h"
+#include "network/association/sop_classes.h"
+
+#include <QString>
+
+#include <algorithm>
+#include <charconv>
+#include <stdexcept>
+
+namespace {
+
+constexpr int MaxResends = 3;
+constexpr int ReleaseTimeout = 10000; // the peer may be gone
+
+// Images and documents that C-GET can bring.
+constexpr int StorageClasses[] = {0x1016, 0x1050, 0x1051, 0x1052, 0x1053, 0x1054, 0x1055, 0x1017,
+                                  0x1018, 0x103D, 0x1019, 0x101A, 0x103F, 0x101B, 0x1045, 0x1020,
+                                  0x1021, 0x1022, 0x1023, 0x1041, 0x1042, 0x1043, 0x1044, 0x1037,
+                                  0x1069, 0x104C, 0x1046, 0x1047, 0x104E};
+
+constexpr int DefaultSyntaxes[] = {
+    tsImplicitLittle, tsExplicitLittle, tsExplicitBig, tsJpegLosslessSV1, tsRLE,
+    tsJpegBaseline,   tsJpegExtended};
+constexpr std::size_t NativeSyntaxes = 3;
+
+} // namespace
+
+TBrlDicomConnection::TBrlDicomConnection()
+    : FTransferSyntaxes(std::begin(DefaultSyntaxes), std::end(DefaultSyntaxes))
+{
+    FSocket.SetOutputBufferSize(bsfHUGE);
+    FSocket.EnabledNagle = false; // requests must not wait for acknowledgements of the ones before
+    SetReceiveTimeout(ReceiveTimeout());
+}
+
+TBrlDicomConnection::~TBrlDicomConnection()
+{
+    Disconnect();
+}
+
+void TBrlDicomConnection::addPresentationContext(int sopClass)
+{
+    if (std::ranges::find(FPresentationContext, sopClass) == FPresentationContext.end())
+        FPresentationContext.push_back(sopClass);
+}
+
+void TBrlDicomConnection::ClearPresentationContext()
+{
+    if (IsOpen())
+        throw std::runtime_error(MsgDisconnectFirst);
+    FPresentationContext.clear();
+}
+
+void TBrlDicomConnection::AddCGETPresentationContexts()
+{
+    addPresentationContext(Verification);
+    for (const int sopClass : StorageClasses)
+        addPresentationContext(sopClass);
+}
+
+void TBrlDicomConnection::ResetSynTax()
+{
+    FTransferSyntaxes.resize(std::min(FTransferSyntaxes.size(), NativeSyntaxes));
+}
+
+bool TBrlDicomConnection::ConnectSocket()
+{
+    FSocket.Host = Host;
+    FSocket.Port = Port;
+    FAssociation.Init();
+    FAssociation.Stream().DropBuffers();
+    return FSocket.DoConnect();
+}
+
+const TDicomResponse &TBrlDicomConnection::Associate()
+{
+    if (FPresentationContext.empty())
+        throw std::runtime_error("No PresentationContext!");
+    FAssociation.Init();
+    auto request = std::make_unique<TRequest>();
+    request->CalledTitle = CalledTitle;
+    request->CallingTitle = CallingTitle;
+    request->MaxPduSize = static_cast<std::uint32_t>(MaxPduSize);
+    for (const int sopClass : FPresentationContext) {
+        request->addPresentationContext(sopClass, FTransferSyntaxes);
+        // The images of a C-GET come as requests of the peer's, which needs our consent.
+        if (FPresentationContext.front() == StudyRootGet && sopClass != StudyRootGet
+            && sopClass != Verification)
+            request->setScuScpRoleSelection(sopClass, 0, 1);
+    }
+    FAssociation.sendAssociateRequest(std::move(request));
+    const TDicomResponse *response = FAssociation.receiveAssociateResponse(FAssociation.ReadPduType());
+    if (!response)
+        throw std::runtime_error("No DicomResponse To receive!");
+    return *response;
+}
+
+void TBrlDicomConnection::Connect()
+{
+    while (!FSocket.Connected() || FSocket.DroppedConnection()) {
+        if (ConnectSocket())
+            break;
+        const QString text = QString::asprintf("Can not connect to server (%s:%d)!Please check you network",
+                                               Host.c_str(), Port);
+        if (!CanRetryConnected || !RetryNextHost(text.toStdString()))
+            throw std::runtime_error(MsgServerConnectError);
+    }
+    if (IsOpen()) {
+        FAssociation.Clear();
+        return;
+    }
+    const TDicomResponse &response = Associate();
+    if (!IsOpen())
+        throw std::runtime_error(MsgRequestRejected + ("(" + HostEntry() + ")") + response.GetText());
+}
+
+void TBrlDicomConnection::SendWithRetries(const std::function<bool()> &send)
+{
+    for (int resends = 0;; ++resends) {
+        Connect();
+        if (send())
+            return;
+        const std::string reason = FAssociation.ErrorMsg;
+        // On a sound connection the same association would be refused the same way.
+        const bool refused = FSocket.Connected();
+        Disconnect();
+        if (!refused && resends < MaxResends)
+            continue;
+        if (!CanRetryConnected || !RetryNextHost(reason))
+            throw std::runtime_error(MsgServerConnectError + (" " + reason));
+    }
+}
+
+bool TBrlDicomConnection::RetryNextHost(const std::string &message)
+{
+    if (FRetryHostLastIndex < 0) {
+        if (RetryHostList.empty())
+            RetryHostList.push_back(HostEntry());
+        const auto current = std::ranges::find(RetryHostList, HostEntry());
+        FRetryHostLastIndex =
+            current != RetryHostList.end() ? static_cast<int>(current - RetryHostList.begin()) : -1;
+        FRetryHostCurrentIndex = FRetryHostLastIndex;
+        AdvanceRetryHost();
+    }
+    const bool roundDone = FRetryHostCurrentIndex == FRetryHostLastIndex;
+    const std::string next = RetryHostList[static_cast<std::size_t>(FRetryHostCurrentIndex)];
+    AdvanceRetryHost();
+    if (!roundDone) {
+        UseHost(next);
+        return true;
+    }
+    const auto chosen =
+        OnSelectHost ? OnSelectHost(message + "\r\n" + MsgRetryNow, RetryHostList) : std::nullopt;
+    if (!chosen)
+        return false;
+    UseHost(*chosen);
+    if (std::ranges::find(RetryHostList, HostEntry()) == RetryHostList.end())
+        RetryHostList.push_back(HostEntry());
+    return true;
+}
+
+void TBrlDicomConnection::AdvanceRetryHost()
+{
+    FRetryHostCurrentIndex = (FRetryHostCurrentIndex + 1) % static_cast<int>(RetryHostList.size());
+}
+
+void TBrlDicomConnection::UseHost(const std::string &entry)
+{
+    const std::size_t colon = std::min(entry.find(':'), entry.size());
+    const std::string_view digits = std::string_view(entry).substr(std::min(colon + 1, entry.size()));
+    int port = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
+    if (error != std::errc() || end != digits.data() + digits.size())
+        throw std::runtime_error("Host without a valid port: " + entry);
+    Host = entry.substr(0, colon);
+    Port = port;
+}
+
+bool TBrlDicomConnection::ReceiveAnswer()
+{
+    const int type = FAssociation.ReadPduType();
+    if (type != pduData && type != pduAbort && type != pduReleaseRequest) {
+        Drop();
+        return false;
+    }
+    ReceiveMessage(type);
+    return true;
+}
+
+void TBrlDicomConnection::ReceiveMessage(int pduType)
+{
+    for (;; pduType = FAssociation.ReadPduType()) {
+        if (pduType == pduAbort) {
+            const std::string text = FAssociation.receiveAbort(pduType)->GetText();
+            Drop();
+            throw std::runtime_error(MsgAbortReceived + text);
+        }
+        if (pduType == pduReleaseRequest) {
+            FAssociation.receiveReleaseRequest(pduType);
+            FAssociation.sendReleaseResponse();
+            Drop();
+            throw std::runtime_error(MsgReleaseRequested);
+        }
+        if (FAssociation.ReceiveDataPdu(pduType))
+            return;
+        if (OnPDUProcess)
+            OnPDUProcess(*this, FPduCount++);
+    }
+}
+
+int TBrlDicomConnection::GetState() const
+{
+    const TDicomAttributes *command = FAssociation.ReceiveCommand();
+    return command ? command->getInteger(0x0000, ceStatus) : 0;
+}
+
+void TBrlDicomConnection::Drop()
+{
+    FAssociation.Init();
+    FSocket.CloseGracefully();
+}
+
+void TBrlDicomConnection::Disconnect()
+{
+    if (IsOpen() && FSocket.Connected()) {
+        const int timeout = ReceiveTimeout();
+        try {
+            SetReceiveTimeout(timeout > 0 ? std::min(timeout, ReleaseTimeout) : ReleaseTimeout);
+            FAssociation.sendReleaseRequest();
+            const int type = FAssociation.ReadPduType();
+            if (type == pduReleaseResponse)
+                FAssociation.receiveReleaseResponse(type);
+        } catch (const std::exception &) {
+            // the connection ends either way
+        }
+        SetReceiveTimeout(timeout);
+    }
+    Drop();
+}

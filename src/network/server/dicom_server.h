@@ -1,0 +1,20 @@
+#pragma once
+
+#include "network/server/dicom_session.h"
+#include "network/server/tcp_server.h"
+
+// The DICOM server. It negotiates associations and answers C-ECHO; everything else goes
+// to its events, which are set before Start.
+class TDicomServerCore : public TQWServerCore, public TDicomServerEvents {
+public:
+    TDicomServerCore();
+    ~TDicomServerCore() override { Stop(); }
+
+    int AssociationCount() const { return FAssociationCount; } // since the server was made
+
+protected:
+    void DoNewConnection(TQWClientThread &thread) override;
+
+private:
+    std::atomic<int> FAssociationCount = 0;
+};

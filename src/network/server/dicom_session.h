@@ -1,0 +1,89 @@
+#pragma once
+
+#include "dicom/dataset.h"
+#include "network/association/association.h"
+#include "network/server/tcp_session.h"
+#include "platform/date_time.h"
+
+class TDicomClientThread;
+
+// What a DICOM server leaves to its user. All of it runs on the association's thread.
+struct TDicomServerEvents {
+    using TDatasets = TAssociation::TDatasets;
+    // handleType arrives as htNegotiate; other values than those of THandleType leave the
+    // peer without an answer. Events and data of the thread can be set here too.
+    using TDicomAssociationEvent = std::function<void(TDicomClientThread &, const std::string &address,
+                                                      const TRequest &, int &handleType)>;
+    // Answers with SendStatus, which the server doesn't.
+    using TDicomImageEvent =
+        std::function<void(TDicomClientThread &, const std::string &address, std::unique_ptr<TDicomDataset>)>;
+    // What is added to the responses goes to the peer, followed by the association's ReturnStatus.
+    using TDicomRequestEvent =
+        std::function<void(TDicomClientThread &, const std::string &address, const TDicomAttributes &command,
+                           TDatasets &request, TDatasets &responses)>;
+    using TOnGetCMoveLocalPortEvent =
+        std::function<void(TDicomClientThread &, const std::string &title, std::string &host, int &port)>;
+    using TDicomLogitEvent =
+        std::function<void(TDicomClientThread *, const std::string &address, const std::string &message)>;
+
+    TDicomAssociationEvent OnDicomAssociation;
+    TDicomImageEvent OnDicomImage;
+    TDicomRequestEvent OnDicomFind, OnDicomGet, OnDicomMove;
+    TDicomRequestEvent OnNormalisedReceived; // each N-service, before its own event
+    TDicomRequestEvent OnNormalisedReceivedNEventReport, OnNormalisedReceivedNGet, OnNormalisedReceivedNSet,
+        OnNormalisedReceivedNAction, OnNormalisedReceivedNCreate, OnNormalisedReceivedNDelete;
+    TOnGetCMoveLocalPortEvent OnGetCMoveLocalPort;
+    TDicomLogitEvent OnDicomLogit;
+
+    std::vector<std::string> TrustedCallingTitles; // peers that may use the private services
+    // How long a peer may take to ask for an association, and to send on within a message.
+    std::chrono::milliseconds RequestTimeout{30000}, MessageTimeout{120000};
+};
+
+enum THandleType : int { htReject = 0, htNegotiate = 1 };
+
+// Serves the association of one peer.
+class TDicomClientThread : public TQWClientThread, public TDicomServerEvents {
+public:
+    // The data set lies in the file at the position, in that syntax. The handler owns the
+    // file and answers with SendStatus.
+    using TOnClientThreadNewDicomImage = std::function<void(TDicomClientThread &, const QString &dataFileName,
+                                                            std::int64_t imagePos, int syntax)>;
+
+    TAssociation &Association() const { return *FAssociation; }
+
+    // When set in OnDicomAssociation, images come here undecoded instead of to OnDicomImage.
+    TOnClientThreadNewDicomImage OnClientThreadNewDicomImage;
+    std::string UserID, UserName; // for handlers; empty at every new association
+    TDateTime LoginTime = 0;
+    int AssociationID = 0; // counts from 0
+
+protected:
+    void ProcessSession() override;
+
+private:
+    bool ProcessData();
+    int ReadPduType();
+    bool AnswerAssociateRequest(int type);
+    bool ProcessMessage(int type);
+    bool ProcessRequest();
+    bool Abort(int source, int reason);
+
+    void TriggerRequest(TDatasets &responses);
+    void ReceiveImage();
+    void RaiseRequest(const TDicomRequestEvent &event, TDatasets &responses);
+    void RaiseNormalised(const TDicomRequestEvent &event, TDatasets &responses);
+    void RefuseToSend(TDatasets &images);
+    bool KnowsMoveDestination();
+
+    void SendResponses(const TDatasets &responses);
+    void SendResponse(int status, TDicomAttributes *dataset);
+
+    bool IsTrusted() const;
+    bool IsPrivateContext() const;
+    void DoLogit(const std::string &message);
+
+    std::unique_ptr<TAssociation> FAssociation;
+    std::string FAddress;
+    bool FMessageUnderWay = false;
+};

@@ -1,0 +1,121 @@
+#include "network/server/dicom_session.h"
+
+#include <stdexcept>
+
+namespace {
+
+enum : int {
+    StatusUnrecognizedOperation = 0x0211,
+    StatusSuboperationsFailed = 0xA702,
+    StatusUnknownDestination = 0xA801,
+};
+
+} // namespace
+
+void TDicomClientThread::TriggerRequest(TDatasets &responses)
+{
+    const TDicomAttributes &command = *FAssociation->ReceiveCommand();
+    if (const int status = command.getInteger(0x0000, ceStatus))
+        DoLogit("Status=" + std::to_string(status) + " in a request: please report it");
+    switch (getCommandField(command)) {
+    case cfStoreRequest:
+        return ReceiveImage();
+    case cfFindRequest:
+        return RaiseRequest(OnDicomFind, responses);
+    case cfGetRequest:
+        RaiseRequest(OnDicomGet, responses);
+        return RefuseToSend(responses);
+    case cfMoveRequest:
+        RaiseRequest(OnDicomMove, responses);
+        return RefuseToSend(responses);
+    case cfNEventReportRequest:
+        return RaiseNormalised(OnNormalisedReceivedNEventReport, responses);
+    case cfNGetRequest:
+        return RaiseNormalised(OnNormalisedReceivedNGet, responses);
+    case cfNSetRequest:
+        return RaiseNormalised(OnNormalisedReceivedNSet, responses);
+    case cfNActionRequest:
+        return RaiseNormalised(OnNormalisedReceivedNAction, responses);
+    case cfNCreateRequest:
+        return RaiseNormalised(OnNormalisedReceivedNCreate, responses);
+    case cfNDeleteRequest:
+        return RaiseNormalised(OnNormalisedReceivedNDelete, responses);
+    case cfPrivateRequest:
+        FAssociation->ReturnStatus = StatusUnrecognizedOperation;
+    }
+}
+
+void TDicomClientThread::ReceiveImage()
+{
+    TDatasets &received = FAssociation->ReceiveDatasets();
+    if (received.empty())
+        return;
+    auto image = std::make_unique<TDicomDataset>(std::move(received.front()));
+    received.erase(received.begin());
+    if (OnDicomImage)
+        OnDicomImage(*this, FAddress, std::move(image));
+}
+
+void TDicomClientThread::RaiseRequest(const TDicomRequestEvent &event, TDatasets &responses)
+{
+    if (event)
+        event(*this, FAddress, *FAssociation->ReceiveCommand(), FAssociation->ReceiveDatasets(), responses);
+}
+
+void TDicomClientThread::RaiseNormalised(const TDicomRequestEvent &event, TDatasets &responses)
+{
+    if (!OnNormalisedReceived && !event)
+        FAssociation->ReturnStatus = StatusUnrecognizedOperation;
+    RaiseRequest(OnNormalisedReceived, responses);
+    RaiseRequest(event, responses);
+}
+
+// This server sends no images by itself: those that a handler has found count as failed.
+void TDicomClientThread::RefuseToSend(TDatasets &images)
+{
+    if (images.empty())
+        return;
+    const bool isMove = getCommandField(*FAssociation->ReceiveCommand()) == cfMoveRequest;
+    FAssociation->ReturnStatus =
+        isMove && !KnowsMoveDestination() ? StatusUnknownDestination : StatusSuboperationsFailed;
+    FAssociation->ResponseCommand->AddVariant(0x0000, ceFailedSuboperations, static_cast<int>(images.size()));
+    images.clear();
+}
+
+bool TDicomClientThread::KnowsMoveDestination()
+{
+    const std::string &title = FAssociation->Request()->CallingTitle;
+    std::string host = FAddress;
+    int port = 0;
+    if (OnGetCMoveLocalPort)
+        OnGetCMoveLocalPort(*this, title, host, port);
+    if (port >= 1 && !host.empty())
+        return true;
+    DoLogit("Dicom сервер (AE Title=" + title + ") не найден в таблице удаленных Dicom серверов.");
+    return false;
+}
+
+// One answer for each data set and the status with the last, or after it for a query.
+void TDicomClientThread::SendResponses(const TDatasets &responses)
+{
+    const int field = getCommandField(*FAssociation->ReceiveCommand());
+    const int status = FAssociation->ReturnStatus;
+    if (field == cfStoreRequest || (responses.empty() && status < 0))
+        return;
+    const bool endsAlone = field == cfFindRequest || responses.empty();
+    for (const auto &response : responses) {
+        const bool isLast = !endsAlone && response == responses.back();
+        SendResponse(isLast ? std::max(status, 0) : StatusPending, response.get());
+    }
+    if (endsAlone)
+        SendResponse(std::max(status, 0), nullptr);
+}
+
+void TDicomClientThread::SendResponse(int status, TDicomAttributes *dataset)
+{
+    TDicomAttributes &command = *FAssociation->ResponseCommand;
+    command.AddVariant(0x0000, ceStatus, status);
+    command.AddVariant(0x0000, ceDataSetType, dataset ? DataSetPresent : NoDataSet);
+    if (!FAssociation->ResponseDataPdu(command, dataset))
+        throw std::runtime_error(FAssociation->ErrorMsg);
+}
