@@ -181,7 +181,7 @@ void TLoadImagesThreadKZIV::LoadImageFromFile(const IProtocolItem &study, const 
     const auto image = std::make_shared<TIsobr>();
     if (!ReadFile(*image, record.FileName))
         return;
-    image->DataID() = {record.NumberSerii, record.NumberIsobr, record.DateTime, {}};
+    image->SetDataID({record.NumberSerii, record.NumberIsobr, record.DateTime, {}});
     image->SetIsSavedBD(true);
     image->SetProtocol(study);
     image->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(number, PackageDBNumber));

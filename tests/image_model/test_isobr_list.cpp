@@ -21,7 +21,7 @@ protected:
         image->FillHeaderDataFromDicom();
         image->SetProtocol(study);
         image->SetIsKino(isKino);
-        image->DataID() = id;
+        image->SetDataID(id);
         return image;
     }
 

@@ -53,7 +53,7 @@ protected:
         const auto image = std::make_shared<TIsobr>();
         image->LoadDicomImage(slice);
         image->SetProtocol(study);
-        image->DataID() = id;
+        image->SetDataID(id);
         return image;
     }
 

@@ -53,9 +53,7 @@ struct TMadeImage {
         const auto image = std::make_shared<TIsobr>();
         image->LoadDicomImage(*dataset);
         image->SetProtocol(study);
-        image->DataID().NumberSerii = NumberSerii;
-        image->DataID().NumberIsobr = NumberIsobr;
-        image->DataID().DateTime = EncodeDate(2019, 4, 3) + EncodeTime(14, 7, 0, 0);
+        image->SetDataID({NumberSerii, NumberIsobr, EncodeDate(2019, 4, 3) + EncodeTime(14, 7, 0, 0), {}});
         return image;
     }
 };

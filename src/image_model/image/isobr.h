@@ -90,7 +90,11 @@ public:
     ISeriesItem Series() const;
     void SetSeries(const ISeriesItem &value);
     int SeriesID() const; // -1 without a series
-    TIsobrDataID &DataID() { return FIsobrDataID; }
+    // Copies, and const: a change to them would be lost.
+    const TIsobrDataID DataID() const { return Locked(FIsobrDataID); }
+    void SetDataID(const TIsobrDataID &value) { Store(FIsobrDataID, value); }
+    void SetMGIndex(int value) { Store(FIsobrDataID.MGIndex, value); }
+    void SetNumberPhase(int value) { Store(FIsobrDataID.NumberPhase, value); }
     void SetMarker(const QString &value);
     int NumberIsobrFullOLD() const; // series and image packed into one number, as older records have it
     void SetNumberIsobrFullOLD(int value);
@@ -114,8 +118,8 @@ public:
     void SetScaleY(double value) { ChangeScale(FScaleY, value); }
 
     // Window (modality values), palette, look-up table
-    TIsobrData &IsobrData() { return FIsobrData; }
-    void SetIsobrData(const TIsobrData &value);
+    const TIsobrData IsobrData() const { return Locked(FIsobrData); }
+    void SetIsobrData(const TIsobrData &value) { Store(FIsobrData, value); }
     int WindowCenter() const { return FIsobrData.WCenter; }
     void SetWindowCenter(int value) { Change(FIsobrData.WCenter, value); }
     int WindowWidth() const { return FIsobrData.WWidth; }
@@ -242,6 +246,18 @@ private:
         TByteBuffer Bits; // empty while the pixels are not in memory
     };
 
+    template <class T>
+    T Locked(const T &field) const
+    {
+        const std::scoped_lock lock(FLock);
+        return field;
+    }
+    template <class T>
+    void Store(T &field, const T &value)
+    {
+        const std::scoped_lock lock(FLock);
+        field = value;
+    }
     template <class T>
     void Change(T &field, T value)
     {

@@ -7,12 +7,6 @@
 
 // Window, palette and look-up table.
 
-void TIsobr::SetIsobrData(const TIsobrData &value)
-{
-    const std::scoped_lock lock(FLock);
-    FIsobrData = value;
-}
-
 void TIsobr::SetWindowWidth(int value)
 {
     Change(FIsobrData.WWidth, std::max(value, 2));

@@ -136,8 +136,8 @@ int TIsobrList::AddNewIsobr(const IIsobr &item, bool mgImagesProcess, int number
     FindAddProtocol(study);
     FSeriesList->AddImage(*item, study, SeriesDataOf(*item, mgIndex, numberPhase));
     item->SetModified(false);
-    item->DataID().MGIndex = mgIndex;
-    item->DataID().NumberPhase = numberPhase;
+    item->SetMGIndex(mgIndex);
+    item->SetNumberPhase(numberPhase);
 
     const TImageKey key = KeyOf(item);
     const std::scoped_lock lock(FMutex);
