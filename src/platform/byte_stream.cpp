@@ -1,10 +1,15 @@
 #include "platform/byte_stream.h"
 
 #include <QFile>
-#include <QSaveFile>
+#include <QFileInfo>
+#include <QUuid>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdio>
 #include <stdexcept>
+
+#include <unistd.h>
 
 namespace {
 
@@ -38,9 +43,62 @@ QIODevice::OpenMode OpenFlags(TFileMode mode)
     case TFileMode::Create:
         return QIODevice::ReadWrite | QIODevice::Truncate;
     case TFileMode::Replace:
-        return QIODevice::WriteOnly;
+    case TFileMode::ReplaceUnsynced:
+        return QIODevice::WriteOnly | QIODevice::NewOnly;
     }
     return QIODevice::ReadOnly;
+}
+
+// Waits under a name of its own to take the place of another file. QSaveFile always waits
+// for the disk, which costs milliseconds a file.
+class TReplacementFile : public QFile {
+public:
+    TReplacementFile(const QString &target, bool sync)
+        : QFile(target + '.' + QUuid::createUuid().toString(QUuid::Id128)), FTarget(target), FSync(sync)
+    {
+    }
+    ~TReplacementFile() override
+    {
+        if (!FCommitted)
+            remove();
+    }
+
+    bool open(OpenMode mode) override
+    {
+        const QFileInfo old(FTarget);
+        if (old.exists() && (!old.isFile() || !old.isWritable())) {
+            setErrorString(qt_error_string(old.isFile() ? EACCES : EISDIR));
+            return false;
+        }
+        return QFile::open(mode) && (!old.exists() || setPermissions(old.permissions()));
+    }
+
+    bool Commit()
+    {
+        if (FSync && fsync(handle()) != 0) {
+            setErrorString(qt_error_string(errno));
+            return false;
+        }
+        close(); // some file systems report a full disk only now
+        if (error() != NoError)
+            return false;
+        FCommitted = std::rename(encodeName(fileName()).constData(), encodeName(FTarget).constData()) == 0;
+        if (!FCommitted)
+            setErrorString(qt_error_string(errno));
+        return FCommitted;
+    }
+
+private:
+    const QString FTarget;
+    const bool FSync;
+    bool FCommitted = false;
+};
+
+// A link stays, and what it points to is replaced.
+QString LinkedFile(const QString &fileName)
+{
+    const QString target = QFileInfo(fileName).canonicalFilePath();
+    return target.isEmpty() ? fileName : target;
 }
 
 } // namespace
@@ -116,10 +174,10 @@ void TViewStream::SetSize(std::int64_t)
     throw std::runtime_error("Stream write error");
 }
 
-TFileStream::TFileStream(const QString &fileName, TFileMode mode)
+TFileStream::TFileStream(const QString &fileName, TFileMode mode) : FFileName(fileName)
 {
-    if (mode == TFileMode::Replace)
-        FFile = std::make_unique<QSaveFile>(fileName);
+    if (mode >= TFileMode::Replace)
+        FFile = std::make_unique<TReplacementFile>(LinkedFile(fileName), mode == TFileMode::Replace);
     else
         FFile = std::make_unique<QFile>(fileName);
     if (!FFile->open(OpenFlags(mode) | QIODevice::Unbuffered))
@@ -245,19 +303,14 @@ void TFileStream::Flush()
 void TFileStream::Commit()
 {
     Flush();
-    auto *replacement = dynamic_cast<QSaveFile *>(FFile.get());
-    if (replacement && !replacement->commit())
+    auto *replacement = dynamic_cast<TReplacementFile *>(FFile.get());
+    if (replacement && !replacement->Commit())
         RaiseError("Cannot write file");
-}
-
-QString TFileStream::FileName() const
-{
-    return FFile->fileName();
 }
 
 void TFileStream::RaiseError(const char *action) const
 {
     throw std::runtime_error(QString("%1 \"%2\". %3")
-                                 .arg(QLatin1String(action), FFile->fileName(), FFile->errorString())
+                                 .arg(QLatin1String(action), FFileName, FFile->errorString())
                                  .toStdString());
 }

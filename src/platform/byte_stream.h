@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-class QFileDevice;
+class QFile;
 
 // The one byte stream of the system. Positions and sizes are 64 bits wide.
 // Read may return less than asked for only at the end of the data.
@@ -70,8 +70,10 @@ private:
 };
 
 // Replace writes beside the old file, which stays whole and readable until
-// Commit puts the new one in its place; without Commit nothing has happened.
-enum class TFileMode { OpenRead, OpenReadWrite, Create, Replace };
+// Commit puts the new one in its place; without Commit nothing has happened. Commit waits
+// until the disk has the file. ReplaceUnsynced does not: for temporary files, and for a
+// batch that ends with SyncFolder.
+enum class TFileMode { OpenRead, OpenReadWrite, Create, Replace, ReplaceUnsynced };
 
 // Buffered; Create truncates. Failures raise with the file's name and the reason.
 class TFileStream : public TByteStream {
@@ -90,7 +92,7 @@ public:
     // Writes what is buffered and raises when that fails: a full disk shows here.
     void Flush();
     void Commit(); // ends a Replace
-    QString FileName() const;
+    const QString &FileName() const { return FFileName; }
 
 private:
     std::size_t ReadBuffered(std::uint8_t *target, std::size_t count);
@@ -99,7 +101,8 @@ private:
     void WriteFile(std::int64_t position, const std::uint8_t *bytes, std::size_t count);
     [[noreturn]] void RaiseError(const char *action) const;
 
-    std::unique_ptr<QFileDevice> FFile;
+    const QString FFileName;
+    std::unique_ptr<QFile> FFile;
     std::int64_t FPosition = 0;
     // One piece of the file: as read, or waiting to be written. Formats with lengths
     // jump about in small steps; these must not cost a system call each.

@@ -1,11 +1,17 @@
 #include "platform/folders.h"
 
+#include "platform/system_error.h"
+
 #include <QDir>
 #include <QFile>
 
+#include <cerrno>
 #include <filesystem>
 #include <system_error>
 #include <vector>
+
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -71,4 +77,14 @@ void ClearFolderFiles(const QString &folder, const QString &mask)
     }
     for (const QString &file : ListFiles(folder, mask))
         QFile::remove(file);
+}
+
+// The whole file system at once: file by file the disk would wait for itself each time.
+void SyncFolder(const QString &folder)
+{
+    const int handle = open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int error = handle >= 0 && syncfs(handle) == 0 ? 0 : errno;
+    if (handle >= 0)
+        close(handle);
+    RaiseLastOSErrorMsg(QString("Не удалось сохранить на диске папку \"%1\".").arg(folder), error);
 }

@@ -13,3 +13,7 @@ QStringList ListFiles(const QString &folder, const QString &mask);
 void ClearFolderTree(const QString &folder); // the folder itself stays
 void DeleteFolderTree(const QString &folder);
 void ClearFolderFiles(const QString &folder, const QString &mask); // makes a missing folder
+
+// Waits until the disk has all that was written to the folder and those below it: once for
+// a batch of files, before it is reported as done. Raises when something could not be kept.
+void SyncFolder(const QString &folder);

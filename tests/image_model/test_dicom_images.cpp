@@ -262,7 +262,7 @@ TEST(DicomImages, NumbersGoBackIntoTheHeader)
     dicom->Attributes().AddVariant(0x0020, 0x0011, 1);
     TIsobr image;
     image.LoadDicomImage(*dicom);
-    image.SetDataID({.NumberSerii = 2});
+    image.SetDataID({2, 0, 0, {}});
     image.CorrectNumberSeriiIsobr();
     image.CorrectNumberSeriiIsobr();
     EXPECT_EQ(image.DicomDataset()->SeriesUID(), "1.2.2.2");

@@ -40,24 +40,34 @@ protected:
 
 TEST_F(Files, AReplacedFileIsOldOrNewButNeverHalf)
 {
-    Make("a", "old");
-    TFileStream reader(Path("a"), TFileMode::OpenRead);
-    {
-        TFileStream abandoned(Path("a"), TFileMode::Replace);
-        abandoned.Write("ha", 2);
-        abandoned.Flush();
+    const auto permissions = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadOther;
+    for (const TFileMode mode : {TFileMode::Replace, TFileMode::ReplaceUnsynced}) {
+        QFile::setPermissions(Make("a", "old"), permissions);
+        QFile::link(Path("a"), Path("link"));
+        TFileStream reader(Path("a"), TFileMode::OpenRead);
+        {
+            TFileStream abandoned(Path("link"), mode);
+            abandoned.Write("ha", 2);
+            abandoned.Flush();
+            EXPECT_EQ(Content("a"), "old");
+        }
         EXPECT_EQ(Content("a"), "old");
-    }
-    EXPECT_EQ(Content("a"), "old");
-    EXPECT_EQ(QDir(FFolder.path()).entryList(QDir::Files).size(), 1);
+        EXPECT_EQ(QDir(FFolder.path()).entryList(QDir::Files).size(), 2);
 
-    TFileStream saved(Path("a"), TFileMode::Replace);
-    saved.Write("new!", 4);
-    saved.Commit();
-    EXPECT_EQ(Content("a"), "new!");
-    char text[4] = {};
-    EXPECT_EQ(reader.Read(text, 4), 3u);
-    EXPECT_STREQ(text, "old");
+        TFileStream saved(Path("link"), mode);
+        saved.Write("new!", 4);
+        saved.Commit();
+        SyncFolder(FFolder.path());
+        EXPECT_EQ(Content("a"), "new!");
+        EXPECT_TRUE(QFile::permissions(Path("a")).testFlags(permissions));
+        EXPECT_FALSE(QFile::permissions(Path("a")).testFlag(QFile::ReadGroup));
+        EXPECT_EQ(QDir(FFolder.path()).entryList(QDir::Files).size(), 2);
+        char text[4] = {};
+        EXPECT_EQ(reader.Read(text, 4), 3u);
+        EXPECT_STREQ(text, "old");
+    }
+    EXPECT_THROW(TFileStream(FFolder.path(), TFileMode::Replace), std::runtime_error);
+    EXPECT_THROW(SyncFolder(Path("nowhere")), std::runtime_error);
 }
 
 TEST_F(Files, ClearingATreeLeavesWhatLinksPointTo)
