@@ -88,13 +88,13 @@ public:
         if (OnImageDblClick)
             OnImageDblClick(*view);
     }
-    int GetMeasuringToolID(TImageView *, const QMouseEvent &) override { return 0; }
+    int GetMeasuringToolID(TImageView *, const QMouseEvent &) override { return MeasuringToolID; }
     QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool) override
     {
         ToolOfMenu = &tool;
         return nullptr;
     }
-    void MeasuringToolCreated(ThxCustomMeasuringTool *) override {}
+    void MeasuringToolCreated(ThxCustomMeasuringTool *) override { ++ToolsCreated; }
 
     TPanelImage *GetActivePanel() override { return ActivePanel; }
     void SetActivePanel(TPanelImage *panel) override { ActivePanel = panel; }
@@ -114,6 +114,7 @@ public:
     TMouseButtonEventMode LeftMode = bmWindowWidthCenter, RightMode = bmMoveImage;
     int ImageChanges = 0, SelectMenus = 0;
     bool SinchroScroll = false;
+    int MeasuringToolID = 0, ToolsCreated = 0;
     ThxCustomMeasuringTool *ToolOfMenu = nullptr;
     std::function<void(TImageView &)> OnImageDblClick;
 };

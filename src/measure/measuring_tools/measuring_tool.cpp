@@ -3,6 +3,8 @@
 #include "image_model/image/isobr.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 
+#include <cmath>
+
 void ThxCustomMeasuringTool::StartDrawing(TPointF, TPoint mousePos)
 {
     FSaveMousePos = mousePos;
@@ -32,22 +34,12 @@ QString ThxCustomMeasuringTool::MeasureUnitCaption() const
     return MeasureUnit() == muMM ? QStringLiteral("мм") : QStringLiteral("pix");
 }
 
-TLabelLinkAngle NearestRectCorner(TPointF point, const TRect &rect, float &distance)
+TPointF CanvasDelta(TPoint from, TPoint to, const TImageViewArea &area)
 {
-    const auto corners = LabelCorners(rect);
-    TLabelLinkAngle nearest = laLeftTop;
-    distance = DistancePointF(point, PointToPointF(corners[0].Pos));
-    for (const auto &[corner, angle] : corners) {
-        const float d = DistancePointF(point, PointToPointF(corner));
-        if (d < distance) {
-            distance = d;
-            nearest = angle;
-        }
-    }
-    return nearest;
+    return MakePointF((to.X - from.X) / area.Zoom, (to.Y - from.Y) / area.Zoom);
 }
 
-bool PointNearLine(TPointF point, TPointF a, TPointF b)
+float MeasuredLength(TPointF a, TPointF b, const TMeasuringScale &scale)
 {
-    return a == b || PointNearSegment(PointFToPoint(point), a, b);
+    return static_cast<float>(std::hypot((double{b.X} - a.X) * scale.Mx, (double{b.Y} - a.Y) * scale.My));
 }

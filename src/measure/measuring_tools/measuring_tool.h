@@ -1,15 +1,17 @@
 #pragma once
 
-#include "image_model/geometry/view_area.h"
+#include "measure/measuring_tools/pixel_mapping.h"
 
 #include <QCursor>
 #include <QString>
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 class QPainter;
 class TByteStream;
+class ThxCustomMeasuringTool;
 class ThxMeasuringToolList;
 class TIsobr;
 
@@ -32,10 +34,18 @@ enum TMouseUpResult : std::uint8_t {
     murNewToolEndProc,
     murNewToolEndProcMSReset // and the user is done with measuring
 };
-enum TRotateMode : std::uint8_t { rtmRight, rtmLeft };
-enum TMirrorMode : std::uint8_t { mrX, mrY }; // left and right, top and bottom
-
 using TProfilePoints = std::vector<TPointF>;
+
+// A text that the user types on the view.
+struct TMeasuringText {
+    TPoint Pos; // of the editor, in canvas pixels
+    int FontHeight = 0;
+    QString Text;
+    bool ManyLines = false;
+    // Gets what was typed, also when the user cancelled; the view then does what it does
+    // after a released button.
+    std::function<TMouseUpResult(const QString &text, bool accepted)> Edited;
+};
 
 // What a view does for the tools of its image.
 class IhxMeasuringOwner {
@@ -45,6 +55,11 @@ public:
     virtual int MeasuringFontSize() = 0; // the height of the tools' texts in pixels
     virtual void RepaintImage() = 0;
     virtual void SetMeasuringCursor(const QCursor &cursor) = 0; // while the mouse is over the view
+    // Returns at once. The tool no longer has the mouse; when it is gone before the user is
+    // ready, nobody hears of the text.
+    virtual void EditText(ThxCustomMeasuringTool &tool, TMeasuringText text) = 0;
+    // Opens the window of the tool's further parameters; false without one.
+    virtual bool ShowAddParams(ThxCustomMeasuringTool &tool) = 0;
 };
 
 // Where the mouse is and what is pressed. Modifiers are Shift, Control and Alt alone:
@@ -65,6 +80,7 @@ struct TMeasuringMouse {
 struct TMeasuringScale {
     float Mx = 1, My = 1;
 };
+float MeasuredLength(TPointF a, TPointF b, const TMeasuringScale &scale);
 
 // From canvas pixels of the view to the paper; see ImageToPrintPoint.
 struct TMeasuringPrint {
@@ -101,18 +117,16 @@ public:
     {
         return false;
     }
-    virtual bool DblClick(IhxMeasuringOwner &) { return false; } // true: handled
+    virtual bool DblClick(IhxMeasuringOwner &, const TImageViewArea &) { return false; } // true: handled
     virtual bool PointInTool(TPoint, const TImageViewArea &) const { return false; }
 
-    // After the pixels were turned: the image has its new width and height.
-    virtual void Rotate90(TRotateMode) {}
-    virtual void MirrorConvert(TMirrorMode) {}
+    virtual void Convert(const TPixelMapping &) {} // follows the pixels to their new places
     // The tool's own data, without its ID.
     virtual void LoadFromStream(TByteStream &) {}
     virtual void SaveToStream(TByteStream &) const {}
-    virtual void ShowAddParams(TPoint) {} // the window of further parameters, at a place on the screen
 
-    TIsobr &Image() const; // of the list that holds the tool
+    bool Drawing() const { return FMouseProcessingProc == mmNewTool; } // for the first time
+    TIsobr &Image() const;                                             // of the list that holds the tool
     TMeasureUnit MeasureUnit() const;
     QString MeasureUnitCaption() const; // follows a length without a space
 
@@ -129,7 +143,5 @@ private:
     ThxMeasuringToolList *FOwner = nullptr;
 };
 
-// The corner that is nearest to the point, and how far it is.
-TLabelLinkAngle NearestRectCorner(TPointF point, const TRect &rect, float &distance);
-// Like PointNearSegment, but a segment without length is near to everything.
-bool PointNearLine(TPointF point, TPointF a, TPointF b);
+// How far the mouse went, in image pixels.
+TPointF CanvasDelta(TPoint from, TPoint to, const TImageViewArea &area);

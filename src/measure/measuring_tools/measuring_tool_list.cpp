@@ -1,6 +1,9 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 
+#include "image_model/image/isobr.h"
+#include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/program_marks.h"
+#include "measure/measuring_tools/text_label.h"
 #include "platform/record_fields.h"
 
 #include <algorithm>
@@ -15,11 +18,14 @@ std::unique_ptr<ThxCustomMeasuringTool> CreateTool()
 }
 
 constexpr TMeasuringToolClass ToolClasses[] = {
+    {ThxMeasuringLabel::ID, CreateTool<ThxMeasuringLabel>, true},
+    {ThxMeasuringLine::ID, CreateTool<ThxMeasuringLine>, true},
+    {ThxMeasuringArrow::ID, CreateTool<ThxMeasuringArrow>, true},
     {TCircle::ID, CreateTool<TCircle>, false},
     {TProfile::ID, CreateTool<TProfile>, false},
 };
 
-bool Contains(std::span<const std::uint16_t> toolIDs, const ThxCustomMeasuringTool &tool)
+bool HasID(const ThxCustomMeasuringTool &tool, std::span<const std::uint16_t> toolIDs)
 {
     return std::ranges::find(toolIDs, tool.ToolID()) != toolIDs.end();
 }
@@ -44,6 +50,11 @@ const TMeasuringToolClass *ThxMeasuringToolList::FindClass(std::uint16_t toolID)
     return found == FClasses.end() ? nullptr : &*found;
 }
 
+bool ThxMeasuringToolList::Contains(const ThxCustomMeasuringTool *tool) const
+{
+    return std::ranges::any_of(FTools, [tool](const auto &item) { return item.get() == tool; });
+}
+
 ThxCustomMeasuringTool &ThxMeasuringToolList::Add(std::unique_ptr<ThxCustomMeasuringTool> tool)
 {
     tool->SetOwner(this);
@@ -57,13 +68,13 @@ void ThxMeasuringToolList::Remove(const ThxCustomMeasuringTool *tool)
 
 void ThxMeasuringToolList::DeleteTools(std::span<const std::uint16_t> toolIDs)
 {
-    std::erase_if(FTools, [&](const auto &tool) { return Contains(toolIDs, *tool); });
+    std::erase_if(FTools, [&](const auto &tool) { return HasID(*tool, toolIDs); });
 }
 
 void ThxMeasuringToolList::SetVisible(std::span<const std::uint16_t> toolIDs, bool value)
 {
     for (const auto &tool : FTools)
-        if (Contains(toolIDs, *tool))
+        if (HasID(*tool, toolIDs))
             tool->Visible = value;
 }
 
@@ -120,37 +131,53 @@ bool ThxMeasuringToolList::DblClick(IhxMeasuringOwner &sender, TPoint mousePos,
                                     const TImageViewArea &area) const
 {
     return std::ranges::any_of(FTools, [&](const auto &tool) {
-        return tool->PointInTool(mousePos, area) && tool->DblClick(sender);
+        return tool->PointInTool(mousePos, area) && tool->DblClick(sender, area);
     });
+}
+
+void ThxMeasuringToolList::Convert(const TPixelMapping &mapping) const
+{
+    for (const auto &tool : FTools)
+        tool->Convert(mapping);
 }
 
 void ThxMeasuringToolList::Rotate90(TRotateMode mode) const
 {
-    for (const auto &tool : FTools)
-        tool->Rotate90(mode);
+    Convert(RotationMapping(mode, FImage.Width(), FImage.Height()));
 }
 
 void ThxMeasuringToolList::MirrorConvert(TMirrorMode mode) const
 {
-    for (const auto &tool : FTools)
-        tool->MirrorConvert(mode);
+    Convert(MirrorMapping(mode, FImage.Width(), FImage.Height()));
+}
+
+void ThxMeasuringToolList::MoveBy(TPointF delta) const
+{
+    Convert(ShiftMapping(delta));
 }
 
 void ThxMeasuringToolList::LoadFromStream(TByteStream &stream)
 {
+    std::vector<std::unique_ptr<ThxCustomMeasuringTool>> tools;
     for (auto count = ReadValue<std::int32_t>(stream); count > 0; --count) {
         const auto toolID = ReadValue<std::uint16_t>(stream);
         const auto *toolClass = FindClass(toolID);
         if (!toolClass)
             throw std::runtime_error("Неизвестный измерительный инструмент: " + std::to_string(toolID));
-        Add(toolClass->Create()).LoadFromStream(stream);
+        tools.push_back(toolClass->Create());
+        tools.back()->LoadFromStream(stream);
     }
+    for (auto &tool : tools)
+        Add(std::move(tool));
 }
 
 void ThxMeasuringToolList::SaveToStream(TByteStream &stream) const
 {
-    WriteValue<std::int32_t>(stream, Count());
+    const auto finished = [](const auto &tool) { return !tool->Drawing(); };
+    WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(std::ranges::count_if(FTools, finished)));
     for (const auto &tool : FTools) {
+        if (!finished(tool))
+            continue;
         WriteValue<std::uint16_t>(stream, tool->ToolID());
         tool->SaveToStream(stream);
     }

@@ -26,6 +26,7 @@ public:
     TIsobr &Image() const { return FImage; }
     int Count() const { return static_cast<int>(FTools.size()); }
     ThxCustomMeasuringTool &GetItem(int index) const { return *FTools[index]; }
+    bool Contains(const ThxCustomMeasuringTool *tool) const;
     ThxCustomMeasuringTool &Add(std::unique_ptr<ThxCustomMeasuringTool> tool);
     void Remove(const ThxCustomMeasuringTool *tool); // and deletes it
     void Clear() { FTools.clear(); }
@@ -46,18 +47,21 @@ public:
                              const TImageViewArea &area) const;
     bool DblClick(IhxMeasuringOwner &sender, TPoint mousePos, const TImageViewArea &area) const;
 
+    // After the pixels were turned, mirrored or cropped: the image has its new size.
     void Rotate90(TRotateMode mode) const;
     void MirrorConvert(TMirrorMode mode) const;
+    void MoveBy(TPointF delta) const;
 
-    // Adds the tools of the record. Records do not say how long a tool is: one that is not
-    // known here raises, because nothing behind it can be read.
+    // Adds the tools of the record: all, or none of a damaged one. Records do not say how long
+    // a tool is; one that is not known here raises, because nothing behind it can be read.
     void LoadFromStream(TByteStream &stream);
-    void SaveToStream(TByteStream &stream) const;
+    void SaveToStream(TByteStream &stream) const; // but those that are still being drawn
 
     bool Calculated = false; // the program's own marks on this image are up to date
 
 private:
     const TMeasuringToolClass *FindClass(std::uint16_t toolID) const;
+    void Convert(const TPixelMapping &mapping) const;
 
     TIsobr &FImage;
     std::span<const TMeasuringToolClass> FClasses;

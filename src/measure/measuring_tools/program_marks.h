@@ -2,6 +2,8 @@
 
 #include "measure/measuring_tools/measuring_tool.h"
 
+#include <algorithm>
+
 // Marks that the program's analyses put over an image. The user cannot change them,
 // and records keep no more than that they were there.
 
@@ -13,6 +15,7 @@ public:
     TCircle(TPointF center, int radius) : FCircleCenter(center), FCircleRadius(radius) {}
     std::uint16_t ToolID() const override { return ID; }
     void Draw(QPainter &canvas, const TMeasuringScale &scale, const TImageViewArea &area) override;
+    void Convert(const TPixelMapping &mapping) override { FCircleCenter = mapping(FCircleCenter); }
 
 private:
     TPointF FCircleCenter;
@@ -27,6 +30,10 @@ public:
     explicit TProfile(TProfilePoints points) : FProfilePoints(std::move(points)) {}
     std::uint16_t ToolID() const override { return ID; }
     void Draw(QPainter &canvas, const TMeasuringScale &scale, const TImageViewArea &area) override;
+    void Convert(const TPixelMapping &mapping) override
+    {
+        std::ranges::transform(FProfilePoints, FProfilePoints.begin(), mapping);
+    }
 
 private:
     TProfilePoints FProfilePoints;

@@ -60,6 +60,8 @@ public:
     virtual int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) = 0;
     virtual QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool) = 0;
     virtual void MeasuringToolCreated(ThxCustomMeasuringTool *tool) = 0;
+    // The window of the tool's further parameters; false without one.
+    virtual bool ShowMeasuringParams(ThxCustomMeasuringTool &) { return false; }
 };
 
 // The container of one or more panels: keeps the active one and the loaded images.

@@ -50,7 +50,10 @@ TImageView::TImageView(TPanelImage *parentPanel) : QWidget(parentPanel), FParent
     setMouseTracking(true);
 }
 
-TImageView::~TImageView() = default;
+TImageView::~TImageView()
+{
+    LetGoOfMeasuringTool();
+}
 
 IIsobr TImageView::IsobrView() const
 {
@@ -80,9 +83,7 @@ void TImageView::SetIsobrIndex(int value)
     const IIsobrPanelItem item = FParentPanel->IsobrListPanel().Find(value);
     if (item == FItem)
         return;
-    if (const auto tool = MeasuringTool())
-        FItem->Isobr->MeasuringToolList().Remove(tool);
-    FMeasuringTool = FSaveMeasuringTool = nullptr;
+    LetGoOfMeasuringTool();
     FItem = item;
     TakePixels();
     ShowFrameBar();

@@ -5,9 +5,11 @@
 #include "viewer/panels/panel_items.h"
 
 #include <QImage>
+#include <QPointer>
 #include <QWidget>
 
 class ThxScrollBar;
+class TViewTextEditor;
 
 // An image whose pixels stay in memory meanwhile.
 struct TImageInUse {
@@ -61,6 +63,8 @@ public:
     QString GetMeasuringFontName() override;
     int MeasuringFontSize() override { return FMeasuringFontSize; }
     void SetMeasuringCursor(const QCursor &cursor) override;
+    void EditText(ThxCustomMeasuringTool &tool, TMeasuringText text) override;
+    bool ShowAddParams(ThxCustomMeasuringTool &tool) override;
 
     // They take the mouse from the view, which still ends its drag at a release.
     TViewMouseEvent OnMouseDown, OnMouseMove, OnMouseUp;
@@ -96,6 +100,8 @@ private:
     void PressImage(QMouseEvent &event);
     bool CaptureMeasuringTool(const QMouseEvent &event);
     void ReleaseMeasuringTool(ThxCustomMeasuringTool &tool, const QMouseEvent &event);
+    void MeasuringToolEdited(const IIsobr &image, ThxCustomMeasuringTool &tool, TMouseUpResult result);
+    void LetGoOfMeasuringTool(); // before the view turns to another image
     void StartDrag(QMouseEvent &event);
     void Drag(QPoint delta);
     void ScrollByMouse(int delta, Qt::KeyboardModifiers modifiers);
@@ -121,4 +127,5 @@ private:
     QCursor FCursor, FScreenCursor; // the second one prevails unless it is the arrow
     ThxCustomMeasuringTool *FMeasuringTool = nullptr;
     ThxCustomMeasuringTool *FSaveMeasuringTool = nullptr; // whose menu was opened last
+    QPointer<TViewTextEditor> FTextEditor;
 };

@@ -4,6 +4,7 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "viewer/panels/panel_image.h"
 #include "viewer/panels/scroll_bar.h"
+#include "viewer/panels/text_editor.h"
 
 #include <QMenu>
 
@@ -40,13 +41,10 @@ void Popup(QMenu *menu, const QMouseEvent &event)
 
 ThxCustomMeasuringTool *TImageView::MeasuringTool() const
 {
-    if (!FMeasuringTool || !FItem)
-        return nullptr;
-    const ThxMeasuringToolList &tools = FItem->Isobr->MeasuringToolList();
-    for (int i = 0; i < tools.Count(); ++i)
-        if (&tools.GetItem(i) == FMeasuringTool)
-            return FMeasuringTool;
-    return nullptr; // another window has deleted it meanwhile
+    // Another window may have deleted it meanwhile.
+    return FMeasuringTool && FItem && FItem->Isobr->MeasuringToolList().Contains(FMeasuringTool)
+               ? FMeasuringTool
+               : nullptr;
 }
 
 void TImageView::mousePressEvent(QMouseEvent *event)
@@ -247,25 +245,68 @@ void TImageView::ReleaseMeasuringTool(ThxCustomMeasuringTool &tool, const QMouse
     FMeasuringTool = FSaveMeasuringTool = nullptr;
     FMouseCaptured = false;
     SetScreenCursor(QCursor());
-    RepaintImage();
-    if (result == murNewToolRemove) {
-        image->MeasuringToolList().Remove(&tool);
-    } else if (result != murToolNotChanged) {
-        image->SetModified(true);
-        if (result == murNewToolEndProcMSReset)
-            FParentPanel->AnalisImageForm().MeasuringToolCreated(&tool);
-    } else {
+    MeasuringToolEdited(image, tool, result);
+    if (result == murToolNotChanged) {
         FSaveMeasuringTool = &tool;
         Popup(FParentPanel->AnalisImageForm().GetMeasuringToolsPopupMenu(tool), event);
     }
+}
+
+void TImageView::MeasuringToolEdited(const IIsobr &image, ThxCustomMeasuringTool &tool, TMouseUpResult result)
+{
+    RepaintImage();
+    if (result == murNewToolRemove)
+        image->MeasuringToolList().Remove(&tool);
+    else if (result != murToolNotChanged)
+        image->SetModified(true);
+    if (result == murNewToolEndProcMSReset)
+        FParentPanel->AnalisImageForm().MeasuringToolCreated(&tool);
+}
+
+void TImageView::LetGoOfMeasuringTool()
+{
+    if (FTextEditor)
+        FTextEditor->Finish(true);
+    if (const auto tool = MeasuringTool()) {
+        TIsobr &image = *FItem->Isobr;
+        if (tool->Changed)
+            image.SetModified(true);
+        tool->MouseCaptured = false;
+        if (tool->Drawing())
+            image.MeasuringToolList().Remove(tool);
+    }
+    FMeasuringTool = FSaveMeasuringTool = nullptr;
+}
+
+void TImageView::EditText(ThxCustomMeasuringTool &tool, TMeasuringText text)
+{
+    if (FTextEditor)
+        FTextEditor->Finish(true);
+    if (FMeasuringTool == &tool) {
+        FMeasuringTool = nullptr;
+        tool.MouseCaptured = FMouseCaptured = false;
+        SetScreenCursor(QCursor());
+    }
+    FTextEditor = new TViewTextEditor(
+        this, text, GetMeasuringFontName(),
+        [this, image = FItem->Isobr, &tool, edited = text.Edited](const QString &typed, bool accepted) {
+            if (image->MeasuringToolList().Contains(&tool))
+                MeasuringToolEdited(image, tool, edited(typed, accepted));
+        });
+    RepaintImage();
+}
+
+bool TImageView::ShowAddParams(ThxCustomMeasuringTool &tool)
+{
+    return FParentPanel->AnalisImageForm().ShowMeasuringParams(tool);
 }
 
 // The second press of a double click does nothing else.
 void TImageView::mouseDoubleClickEvent(QMouseEvent *event)
 {
     FMouseWheel = false;
-    if (event->button() != Qt::LeftButton)
-        return;
+    if (event->button() != Qt::LeftButton || MeasuringTool())
+        return; // the release still places a point of the tool
     if (FItem
         && FItem->Isobr->MeasuringToolList().DblClick(*this, ToPoint(event->pos()),
                                                       FItem->IsobrPanelData.ImageViewArea))

@@ -18,6 +18,8 @@ public:
     int MeasuringFontSize() override { return 12; }
     void RepaintImage() override {}
     void SetMeasuringCursor(const QCursor &) override { ++CursorsReset; }
+    void EditText(ThxCustomMeasuringTool &, TMeasuringText) override {}
+    bool ShowAddParams(ThxCustomMeasuringTool &) override { return false; }
     int CursorsReset = 0;
 };
 
@@ -41,7 +43,7 @@ public:
     {
         ++Pressed;
     }
-    bool DblClick(IhxMeasuringOwner &) override { return FHandlesDoubleClicks; }
+    bool DblClick(IhxMeasuringOwner &, const TImageViewArea &) override { return FHandlesDoubleClicks; }
     bool PointInTool(TPoint p, const TImageViewArea &) const override
     {
         return TRect{FSaveMousePos.X, FSaveMousePos.Y, FSaveMousePos.X + 10, FSaveMousePos.Y + 10}.Contains(

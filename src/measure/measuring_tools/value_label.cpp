@@ -1,0 +1,224 @@
+#include "measure/measuring_tools/value_label.h"
+
+#include "measure/measuring_tools/pixel_mapping.h"
+#include "measure/measuring_tools/tool_canvas.h"
+#include "measure/measuring_tools/tool_records.h"
+#include "platform/canvas.h"
+#include "platform/record_fields.h"
+#include "platform/rounding.h"
+
+#include <QPainter>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr int EdgeReach = 3;      // canvas pixels
+constexpr int SmallestLetter = 5; // that a drag leaves
+const QColor LabelFrame(191, 111, 108), LabelBackground(255, 255, 225);
+
+bool IsRight(TLabelLinkAngle corner)
+{
+    return corner == laRightTop || corner == laRightBottom;
+}
+
+bool IsBottom(TLabelLinkAngle corner)
+{
+    return corner == laLeftBottom || corner == laRightBottom;
+}
+
+bool NearEdge(int y, int edge)
+{
+    return std::abs(y - edge) <= EdgeReach;
+}
+
+int WidestLine(const QFontMetrics &metrics, const QStringList &lines)
+{
+    int width = 0;
+    for (const QString &line : lines)
+        width = std::max(width, metrics.horizontalAdvance(line));
+    return width;
+}
+
+} // namespace
+
+TPointF ThxMeasuringCustomLabel::BoxCorner(TPointF anchor, QSizeF size) const
+{
+    return MakePointF(anchor.X - (IsRight(LabelLinkAngle) ? size.width() : 0),
+                      anchor.Y - (IsBottom(LabelLinkAngle) ? size.height() : 0));
+}
+
+TRect ThxMeasuringCustomLabel::LabelRect(const TImageViewArea &area) const
+{
+    const TPoint corner =
+        PointFToPoint(BoxCorner(ImageToCanvasPoint(LabelPos, area, static_cast<float>(area.Zoom)), FBoxSize));
+    return {corner.X, corner.Y, corner.X + FBoxSize.width(), corner.Y + FBoxSize.height()};
+}
+
+void ThxMeasuringCustomLabel::DrawLabel(const TToolCanvas &canvas, const QStringList &lines,
+                                        std::optional<TPointF> linkPoint)
+{
+    QPainter &painter = canvas.Painter();
+    painter.save();
+    if (linkPoint)
+        canvas.DottedLine(*linkPoint, LabelPos);
+
+    const double scale = canvas.Printing() && FramedLikeTool ? 1 : LabelZoom;
+    const int height =
+        std::clamp(RoundTo(canvas.FontHeight() * scale), 1, std::max(painter.device()->height(), 1));
+    painter.setFont(FontByCellHeight(painter.font().family(), height));
+    const QFontMetrics metrics = painter.fontMetrics();
+    const int lineHeight = metrics.height(), letter = metrics.horizontalAdvance('A');
+    const int lineCount = std::max(static_cast<int>(lines.size()), 1);
+    const int margin = PaintBackground ? RoundTo(2 * canvas.PenWidth()) : 0;
+    const QSize box(std::max(WidestLine(metrics, lines), 2 * letter) + 2 * margin,
+                    lineCount * lineHeight + 2 * margin);
+    const QPointF anchor = canvas.Place(LabelPos);
+    const TPoint corner = PointFToPoint(BoxCorner(MakePointF(anchor.x(), anchor.y()), box));
+    if (!canvas.Printing()) {
+        FSaveFontHeight = RoundTo(canvas.FontHeight());
+        FLineCount = lineCount;
+        FBoxSize = box;
+    }
+
+    const bool blank =
+        std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty(); });
+    if (PaintBackground || (blank && !canvas.Printing())) {
+        const QColor frame = canvas.Monochrome() ? Qt::gray : FramedLikeTool ? canvas.PenColor() : LabelFrame;
+        painter.setPen(QPen(frame, canvas.PenWidth()));
+        painter.setBrush(canvas.Monochrome() ? Qt::white : LabelBackground);
+        painter.drawRect(QRect(ToQPoint(corner), box).adjusted(0, 0, -1, -1));
+    }
+    painter.setPen(Qt::black);
+    const int shadow = canvas.Printing() ? RoundTo(canvas.PenWidth()) : std::max(letter / 8, 1);
+    for (int i = 0; i < lines.size(); ++i) {
+        const int x = corner.X + margin, y = corner.Y + margin + i * lineHeight;
+        if (PaintBackground)
+            DrawTextAt(painter, x, y, lines[i]);
+        else
+            DrawShadowedText(painter, x, y, shadow, lines[i]);
+    }
+    painter.restore();
+}
+
+bool ThxMeasuringCustomLabel::PointInTool(TPoint point, const TImageViewArea &area) const
+{
+    TRect rect = LabelRect(area);
+    if (rect.Empty())
+        return false;
+    rect.Top -= EdgeReach;
+    rect.Bottom += EdgeReach;
+    return rect.Contains(point);
+}
+
+void ThxMeasuringCustomLabel::MouseDown(IhxMeasuringOwner &sender, const TMeasuringMouse &mouse,
+                                        const TImageViewArea &area)
+{
+    if (Drawing())
+        return;
+    Changed = false;
+    FSaveMousePos = mouse.Pos;
+    const TRect rect = LabelRect(area);
+    if (NearEdge(mouse.Pos.Y, rect.Top)) {
+        FMouseProcessingProc = mmSizeLabelTop;
+    } else if (NearEdge(mouse.Pos.Y, rect.Bottom)) {
+        FMouseProcessingProc = mmSizeLabelBottom;
+    } else {
+        FMouseProcessingProc = mmMoveLabel;
+        sender.SetMeasuringCursor(Qt::DragMoveCursor);
+    }
+}
+
+void ThxMeasuringCustomLabel::MouseMove(IhxMeasuringOwner &, const TMeasuringMouse &mouse,
+                                        const TImageViewArea &area)
+{
+    const TPointF delta = CanvasDelta(FSaveMousePos, mouse.Pos, area);
+    if (FMouseProcessingProc == mmMoveLabel) {
+        LabelPos = {LabelPos.X + delta.X, LabelPos.Y + delta.Y};
+    } else if (FMouseProcessingProc == mmSizeLabelTop || FMouseProcessingProc == mmSizeLabelBottom) {
+        const bool top = FMouseProcessingProc == mmSizeLabelTop;
+        const int growth = top ? FSaveMousePos.Y - mouse.Pos.Y : mouse.Pos.Y - FSaveMousePos.Y;
+        const int unit = FSaveFontHeight * (FramedLikeTool ? 2 : 1);
+        const float before = LabelZoom;
+        LabelZoom = std::max(
+            before + static_cast<float>(growth) / static_cast<float>(unit),
+            std::min(before, static_cast<float>(SmallestLetter) / static_cast<float>(FSaveFontHeight)));
+        // The other edge stays where it is.
+        if (top != IsBottom(LabelLinkAngle)) {
+            const double moved = (LabelZoom - before) * FSaveFontHeight * FLineCount / area.Zoom;
+            LabelPos.Y += static_cast<float>(top ? -moved : moved);
+        }
+    } else {
+        return;
+    }
+    FSaveMousePos = mouse.Pos;
+    Changed = true;
+}
+
+bool ThxMeasuringCustomLabel::MouseMoveUnCaptured(IhxMeasuringOwner &sender, const TMeasuringMouse &mouse,
+                                                  const TImageViewArea &area)
+{
+    const TRect rect = LabelRect(area);
+    if (rect.Empty() || mouse.Pos.X < rect.Left || mouse.Pos.X > rect.Right
+        || (!NearEdge(mouse.Pos.Y, rect.Top) && !NearEdge(mouse.Pos.Y, rect.Bottom)))
+        return false;
+    sender.SetMeasuringCursor(Qt::SizeVerCursor);
+    return true;
+}
+
+void ThxMeasuringCustomLabel::Convert(const TPixelMapping &mapping)
+{
+    LabelPos = mapping(LabelPos);
+    LabelLinkAngle = mapping(LabelLinkAngle);
+}
+
+void ThxMeasuringCustomLabel::LoadFromStream(TByteStream &stream)
+{
+    LabelPos = ReadPoint(stream);
+    LabelZoom = ReadFinite(stream);
+    LabelLinkAngle = ReadLabelCorner(stream);
+}
+
+void ThxMeasuringCustomLabel::SaveToStream(TByteStream &stream) const
+{
+    WriteValue<TPointF>(stream, LabelPos);
+    WriteValue<float>(stream, LabelZoom);
+    WriteValue<TLabelLinkAngle>(stream, LabelLinkAngle);
+}
+
+void ThxMeasuringCustomLabel::PlaceAt(TPointF point, TLabelLinkAngle corner, double angle, double distance,
+                                      const TImageViewArea &area)
+{
+    LabelLinkAngle = corner;
+    LabelPos = PolarPoint(point, distance / area.Zoom, angle);
+}
+
+void ThxMeasuringCustomLabel::PlaceLabel(TPointF linkPoint, double direction, double distance,
+                                         const TImageViewArea &area)
+{
+    constexpr double pi = std::numbers::pi;
+    if (direction >= 0 && direction < pi / 2)
+        PlaceAt(linkPoint, laRightBottom, 3 * pi / 4, distance, area);
+    else if (direction >= pi / 2 && direction < pi)
+        PlaceAt(linkPoint, laLeftBottom, pi / 4, distance, area);
+    else if (direction <= -pi / 2 || (direction >= pi && direction < 3 * pi / 2))
+        PlaceAt(linkPoint, laLeftTop, -pi / 4, distance, area);
+    else
+        PlaceAt(linkPoint, laRightTop, -3 * pi / 4, distance, area);
+}
+
+int ThxMeasuringCustomLabel::RelinkLabel(std::span<const TPointF> points, const TImageViewArea &area)
+{
+    const TRect rect = LabelRect(area);
+    int nearest = 0;
+    const TLabelLinkAngle angle = FindLabelLinkCorner(points, rect, nearest, area);
+    if (angle != LabelLinkAngle) {
+        LabelLinkAngle = angle;
+        const TPoint corner = {IsRight(angle) ? rect.Right : rect.Left,
+                               IsBottom(angle) ? rect.Bottom : rect.Top};
+        LabelPos = CanvasToImagePoint(PointToPointF(corner), area, static_cast<float>(area.Zoom));
+    }
+    return nearest;
+}

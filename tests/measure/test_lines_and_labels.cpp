@@ -1,0 +1,127 @@
+#include "measure/tool_hand.h"
+
+#include "measure/measuring_tools/distance_line.h"
+#include "measure/measuring_tools/text_label.h"
+
+class LinesAndLabels : public MeasuringHand {};
+
+TEST_F(LinesAndLabels, ALineShowsItsLengthInTheImagesUnit)
+{
+    TPointsTool &line = DrawByDrags(ThxMeasuringLine::ID, {{10, 10}, {13, 14}});
+    EXPECT_EQ(Last, murNewToolEndProcMSReset);
+    EXPECT_EQ(Text(line), "5pix");
+    Image.SetScaleX(0.25);
+    Image.SetScaleY(0.5);
+    EXPECT_EQ(Drag({13, 14}, {410, 410}), murToolChanged);
+    EXPECT_EQ(Text(line), "224мм"); // 100 mm across, 200 mm down
+    DrawByDrags(ThxMeasuringLine::ID, {{50, 50}, {50, 50}});
+    EXPECT_EQ(Text(LastTool()), "");
+}
+
+TEST_F(LinesAndLabels, ToolsFollowTheTurnedImage)
+{
+    TPointsTool &line = DrawByDrags(ThxMeasuringLine::ID, {{100, 50}, {110, 80}});
+    const std::vector<TPointF> points = line.Points();
+    const QImage before = Paint();
+    Tools().MirrorConvert(mrX);
+    EXPECT_EQ(line.Points()[0], (TPointF{299, 50}));
+    Tools().MirrorConvert(mrX);
+    Tools().MirrorConvert(mrY);
+    EXPECT_EQ(line.Points()[0], (TPointF{100, 249}));
+    Tools().MirrorConvert(mrY);
+    for (const TRotateMode mode : {rtmRight, rtmLeft}) {
+        for (int i = 0; i < 4; ++i) {
+            Image.CreateIsobrBuffer(Image.Height(), Image.Width(), 16);
+            Tools().Rotate90(mode);
+            if (i == 0) {
+                EXPECT_EQ(line.Points()[0], (mode == rtmRight ? TPointF{249, 100} : TPointF{50, 299}));
+            }
+        }
+        EXPECT_EQ(line.Points(), points);
+    }
+    Tools().MoveBy({-20, -30});
+    EXPECT_EQ(line.Points()[0], (TPointF{80, 20}));
+    Tools().MoveBy({20, 30});
+    EXPECT_EQ(Paint(), before) << "the label came back too";
+}
+
+TEST_F(LinesAndLabels, ADraggedLabelStaysAndAResizedOneKeepsItsOtherEdge)
+{
+    DrawByDrags(ThxMeasuringLine::ID, {{200, 100}, {280, 180}});
+    const auto labelBox = [&] { // the part of the picture that has the label's colour
+        const QImage picture = Paint();
+        QRect box;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                if (picture.pixel(x, y) == qRgb(255, 255, 225))
+                    box |= QRect(x, y, 1, 1);
+        return box;
+    };
+    const auto imagePoint = [&](QPoint p) { return CanvasToImage(ToPoint(p), Area); };
+    const QRect first = labelBox();
+    EXPECT_LT(first.bottom(), Canvas({200, 100}).Y) << "beside the line's start, away from the line";
+    EXPECT_LT(first.right(), Canvas({200, 100}).X);
+
+    const TPointF center = imagePoint(first.center());
+    EXPECT_EQ(Drag(center, {center.X + 50, center.Y}), murToolChanged);
+    const QRect moved = labelBox();
+    EXPECT_EQ(moved, first.translated(100, 0));
+    Drag({280, 180}, {280, 90}); // the end of the line
+    EXPECT_EQ(labelBox().topLeft(), moved.topLeft());
+
+    const TPointF top = imagePoint({moved.center().x(), moved.top()});
+    Drag(top, {top.X, top.Y - 20});
+    const QRect larger = labelBox();
+    EXPECT_NEAR(larger.bottom(), moved.bottom(), 4);
+    EXPECT_GT(larger.height(), moved.height() + 20);
+    Drag(imagePoint({larger.center().x(), larger.top()}), {top.X, 290});
+    EXPECT_GE(labelBox().height(), 5) << "can still be grabbed";
+}
+
+TEST_F(LinesAndLabels, AClickOnAToolDoesNotMoveIt)
+{
+    TPointsTool &line = DrawByDrags(ThxMeasuringLine::ID, {{100, 100}, {200, 100}});
+    EXPECT_EQ(Drag({150, 100}, {151, 101}), murToolNotChanged);
+    EXPECT_EQ(line.Points()[0], (TPointF{100, 100}));
+    EXPECT_EQ(Drag({150, 100}, {152, 110}), murToolChanged);
+    EXPECT_EQ(line.Points()[0], (TPointF{102, 110}));
+}
+
+TEST_F(LinesAndLabels, ATextLabelStaysOnlyWithAText)
+{
+    for (const auto &[text, accepted, result] : {std::tuple{"Тень", true, murNewToolEndProcMSReset},
+                                                 {"", true, murNewToolRemove},
+                                                 {"Тень", false, murNewToolRemove}}) {
+        Press({50, 60}, Qt::LeftButton, ThxMeasuringLabel::ID);
+        EXPECT_EQ(Release({50, 60}), murNewToolInProcessing);
+        EXPECT_EQ(Edited.Pos, Canvas({50, 60}));
+        TMemoryStream stream;
+        Tools().SaveToStream(stream);
+        EXPECT_EQ(stream.Size(), 4) << "an unfinished tool is not stored";
+        EXPECT_EQ(Edited.Edited(text, accepted), result);
+        Tools().Clear();
+    }
+}
+
+TEST_F(LinesAndLabels, AnArrowKeepsItsLinesOfText)
+{
+    DrawByDrags(ThxMeasuringArrow::ID, {{50, 60}, {90, 100}});
+    EXPECT_EQ(Edited.Edited("аб\nв", true), murToolChanged);
+    TMemoryStream stream;
+    Tools().SaveToStream(stream);
+    const std::vector<std::uint8_t> text{2, 0, 0, 0, 2, 0, 0, 0, 0x30, 4, 0x31, 4, 1, 0, 0, 0, 0x32, 4};
+    ASSERT_EQ(stream.Size(), 6 + 34 + 18);
+    EXPECT_TRUE(std::ranges::equal(text, std::span(stream.Bytes()).last(18)));
+
+    Tools().Clear();
+    stream.SetPosition(0);
+    Tools().LoadFromStream(stream);
+    EXPECT_EQ(Text(LastTool()), "аб|в");
+    ASSERT_TRUE(LastTool().DblClick(*this, Area));
+    EXPECT_EQ(Edited.Text, "аб\nв");
+    EXPECT_EQ(Edited.Edited("г", false), murToolChanged) << "what was typed stays";
+
+    DrawByDrags(ThxMeasuringArrow::ID, {{50, 60}, {90, 100}});
+    EXPECT_EQ(Edited.Edited("г", false), murToolNotChanged);
+    EXPECT_EQ(Text(LastTool()), "") << "a new arrow ends without text";
+}
