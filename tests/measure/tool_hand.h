@@ -118,7 +118,8 @@ protected:
     }
     bool ShowAddParams(ThxCustomMeasuringTool &) override { return false; }
 
-    TIsobr Image;
+    const IIsobr FImage = std::make_shared<TIsobr>();
+    TIsobr &Image = *FImage;
     const TImgRef Pixels{Image};
     TImageViewArea Area{{10, 20}, 2};
     ThxCustomMeasuringTool *Tool = nullptr; // that has the mouse

@@ -1,6 +1,13 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 
 #include "image_model/image/isobr.h"
+#include "measure/angles/angles.h"
+#include "measure/angles/ferguson_angle.h"
+#include "measure/angles/hip_angles.h"
+#include "measure/areas/outlined_areas.h"
+#include "measure/areas/round_areas.h"
+#include "measure/indices/indices.h"
+#include "measure/indices/vertebra_offset.h"
 #include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/program_marks.h"
 #include "measure/measuring_tools/text_label.h"
@@ -17,12 +24,42 @@ std::unique_ptr<ThxCustomMeasuringTool> CreateTool()
     return std::make_unique<T>();
 }
 
+template <class T>
+constexpr TMeasuringToolClass Tool(bool drawnByUser = true)
+{
+    return {T::ID, CreateTool<T>, drawnByUser};
+}
+
 constexpr TMeasuringToolClass ToolClasses[] = {
-    {ThxMeasuringLabel::ID, CreateTool<ThxMeasuringLabel>, true},
-    {ThxMeasuringLine::ID, CreateTool<ThxMeasuringLine>, true},
-    {ThxMeasuringArrow::ID, CreateTool<ThxMeasuringArrow>, true},
-    {TCircle::ID, CreateTool<TCircle>, false},
-    {TProfile::ID, CreateTool<TProfile>, false},
+    Tool<ThxMeasuringLabel>(),
+    Tool<ThxMeasuringLine>(),
+    Tool<TDoubleAngle>(),
+    Tool<ThxMeasuringArrow>(),
+    {TOldFreeForm::StoredID, CreateTool<TOldFreeForm>, false},
+    Tool<TAreaEllipse>(),
+    Tool<ThxMeasuringFootOLD>(false),
+    Tool<TAcetabularAngle>(),
+    Tool<TCircle>(false),
+    Tool<TProfile>(false),
+    Tool<TVertebraOffset>(),
+    Tool<TCardioToracIndex>(),
+    Tool<TCardioTimicoToracIndex>(),
+    Tool<TIndexGishizk>(),
+    Tool<TMetaCarpIndex>(),
+    Tool<TBarnettNordenIndex>(),
+    Tool<TIndexMura>(),
+    Tool<TIndexSponiloCervical>(),
+    Tool<TSimpleAngle>(),
+    Tool<TCobAngle>(),
+    Tool<TChaklinAngle>(),
+    Tool<TFergussonAngle>(),
+    Tool<ThxMeasuringFoot>(),
+    Tool<TSharpAngle>(),
+    Tool<ThxAreaRectAngle>(),
+    Tool<ThxAreaPoligon>(),
+    Tool<ThxAreaCircle>(),
+    Tool<ThxAreaFreeForm>(),
+    Tool<ThxAngle90>(),
 };
 
 bool HasID(const ThxCustomMeasuringTool &tool, std::span<const std::uint16_t> toolIDs)
@@ -110,7 +147,7 @@ ThxCustomMeasuringTool *ThxMeasuringToolList::MouseCaptured(IhxMeasuringOwner &s
     if (!mouse.OnlyPressed(Qt::RightButton))
         return nullptr;
     for (const auto &tool : FTools) {
-        if (!tool->PointInTool(mouse.Pos, area))
+        if (tool->Drawing() || !tool->PointInTool(mouse.Pos, area))
             continue;
         tool->MouseDown(sender, mouse, area);
         tool->MouseCaptured = true;
@@ -131,7 +168,7 @@ bool ThxMeasuringToolList::DblClick(IhxMeasuringOwner &sender, TPoint mousePos,
                                     const TImageViewArea &area) const
 {
     return std::ranges::any_of(FTools, [&](const auto &tool) {
-        return tool->PointInTool(mousePos, area) && tool->DblClick(sender, area);
+        return !tool->Drawing() && tool->PointInTool(mousePos, area) && tool->DblClick(sender, area);
     });
 }
 

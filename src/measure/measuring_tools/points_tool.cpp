@@ -166,7 +166,7 @@ bool TPointsTool::PointInTool(TPoint point, const TImageViewArea &area) const
 {
     const auto place = [&](TPointF p) { return ImageToCanvasPoint(p, area, static_cast<float>(area.Zoom)); };
     return std::ranges::any_of(FLabels, [&](const auto &label) { return label.PointInTool(point, area); })
-           || std::ranges::any_of(Lines(VisiblePoints(), {}), [&](const TToolLine &line) {
+           || std::ranges::any_of(HitLines(), [&](const TToolLine &line) {
                   return PointNearSegment(point, place(line.A), place(line.B));
               });
 }

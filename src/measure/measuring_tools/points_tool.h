@@ -44,6 +44,7 @@ protected:
 
     // Those whose points are among the first ones.
     virtual std::vector<TToolLine> Lines(int pointCount, const TMeasuringScale &scale) const = 0;
+    virtual std::vector<TToolLine> HitLines() const { return Lines(VisiblePoints(), {}); }
     virtual void DrawLines(const TToolCanvas &canvas, int pointCount, const TMeasuringScale &scale) const;
     virtual void DrawPoints(const TToolCanvas &canvas, int pointCount) const;
     // While the tool is drawn its label appears with that point.
