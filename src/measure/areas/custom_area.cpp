@@ -6,6 +6,8 @@
 #include "platform/locale_text.h"
 #include "platform/rounding.h"
 
+#include <QScopeGuard>
+
 #include <algorithm>
 #include <cmath>
 
@@ -76,6 +78,8 @@ const TRegionStatistics &TCustomArea::Statistics()
         static const TRegionStatistics none;
         return none; // and try again the next time
     }
+    image.Lock(); // loaders replace pixels only with it
+    const auto unlock = qScopeGuard([&] { image.UnLock(); });
     FPixelChanges = image.PixelChanges();
     FStatisticsPoints = FP;
     std::vector<TPolygonRows::TSpan> spans;

@@ -52,6 +52,7 @@ TImageView::TImageView(TPanelImage *parentPanel) : QWidget(parentPanel), FParent
 
 TImageView::~TImageView()
 {
+    FDestroying = true;
     LetGoOfMeasuringTool();
 }
 

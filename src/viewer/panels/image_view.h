@@ -128,4 +128,5 @@ private:
     ThxCustomMeasuringTool *FMeasuringTool = nullptr;
     ThxCustomMeasuringTool *FSaveMeasuringTool = nullptr; // whose menu was opened last
     QPointer<TViewTextEditor> FTextEditor;
+    bool FDestroying = false;
 };

@@ -255,10 +255,18 @@ void TImageView::ReleaseMeasuringTool(ThxCustomMeasuringTool &tool, const QMouse
 void TImageView::MeasuringToolEdited(const IIsobr &image, ThxCustomMeasuringTool &tool, TMouseUpResult result)
 {
     RepaintImage();
+    if (result == murToolNotChanged)
+        return;
     if (result == murNewToolRemove)
         image->MeasuringToolList().Remove(&tool);
-    else if (result != murToolNotChanged)
+    else
         image->SetModified(true);
+    if (FDestroying)
+        return; // the other panels may be gone
+    // Others can show the image too, and labels of other slices a volume that has changed.
+    if (IPanelImageOwner *const owner = FParentPanel->PanelImageOwner())
+        for (TPanelImage *panel : owner->ImagePanels())
+            panel->RepaintPanel();
     if (result == murNewToolEndProcMSReset)
         FParentPanel->AnalisImageForm().MeasuringToolCreated(&tool);
 }
