@@ -114,22 +114,10 @@ void ThxMeasuringArrow::PlaceLabel(const TImageViewArea &area)
 void ThxMeasuringArrow::UpdateLabelAfterChange(TToolChange change, int index, TPointF delta,
                                                const TImageViewArea &area)
 {
-    switch (change) {
-    case tcPointMoved:
-        MoveLabelWithPoint(index, delta);
-        if (!Label().Moved)
-            PlaceLabel(area);
-        break;
-    case tcDrawing:
-        PlaceLabel(area);
-        break;
-    case tcLabelMoved:
+    if (change == tcLabelMoved)
         Label().RelinkLabel({&FP[1], 1}, area);
-        break;
-    case tcDrawn:
-    case tcToolMoved:
-        break;
-    }
+    else if (change != tcDrawn)
+        ThxMeasuringLine::UpdateLabelAfterChange(change, index, delta, area);
 }
 
 void ThxMeasuringArrow::MouseUp(IhxMeasuringOwner &sender, const TMeasuringMouse &mouse,

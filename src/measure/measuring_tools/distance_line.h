@@ -18,9 +18,7 @@ protected:
     void DrawPoints(const TToolCanvas &canvas, int pointCount) const override;
     void UpdateLabelAfterChange(TToolChange change, int index, TPointF delta,
                                 const TImageViewArea &area) override;
-
-private:
-    void PlaceLabel(const TImageViewArea &area);
+    virtual void PlaceLabel(const TImageViewArea &area);
 };
 
 // Points at the place where the user pressed the button, and has a text at its other end.
@@ -45,9 +43,9 @@ protected:
     void DrawPoints(const TToolCanvas &canvas, int pointCount) const override;
     void UpdateLabelAfterChange(TToolChange change, int index, TPointF delta,
                                 const TImageViewArea &area) override;
+    void PlaceLabel(const TImageViewArea &area) override;
 
 private:
-    void PlaceLabel(const TImageViewArea &area);
     void EditArrowText(IhxMeasuringOwner &sender, TPoint pos, bool isNew);
 
     QStringList FText;
