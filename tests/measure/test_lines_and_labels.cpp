@@ -29,7 +29,7 @@ TEST_F(LinesAndLabels, ToolsFollowTheTurnedImage)
     Tools().MirrorConvert(mrY);
     EXPECT_EQ(line.Points()[0], (TPointF{100, 249}));
     Tools().MirrorConvert(mrY);
-    for (const TRotateMode mode : {rtmRight, rtmLeft}) {
+    for (const TImageRotateMode mode : {rtmRight, rtmLeft}) {
         for (int i = 0; i < 4; ++i) {
             Image.CreateIsobrBuffer(Image.Height(), Image.Width(), 16);
             Tools().Rotate90(mode);

@@ -31,6 +31,8 @@ enum TMGImageType : std::uint8_t { mgNone, mgRCC, mgLCC, mgRMLO, mgLMLO };
 enum TImageProcessProc : std::uint8_t {
     ipRotate90Right, ipMirrorX, ipFragment, ipFilter, ipRotate90Left, ipMirrorY
 };
+enum TImageRotateMode : std::uint8_t { rtmRight, rtmLeft };
+enum TImageMirrorMode : std::uint8_t { mrX, mrY }; // left and right, top and bottom
 enum TDicomQRSendMode : std::uint8_t { smCMove, smCGet };
 enum TFormatExportDicomFiles : std::uint8_t { dffExplicit, dffImplicit, dffPacked };
 enum TErrorAction : std::uint8_t { eaRetry, eaIgnore, eaAbort };

@@ -178,12 +178,12 @@ void ThxMeasuringToolList::Convert(const TPixelMapping &mapping) const
         tool->Convert(mapping);
 }
 
-void ThxMeasuringToolList::Rotate90(TRotateMode mode) const
+void ThxMeasuringToolList::Rotate90(TImageRotateMode mode) const
 {
     Convert(RotationMapping(mode, FImage.Width(), FImage.Height()));
 }
 
-void ThxMeasuringToolList::MirrorConvert(TMirrorMode mode) const
+void ThxMeasuringToolList::MirrorConvert(TImageMirrorMode mode) const
 {
     Convert(MirrorMapping(mode, FImage.Width(), FImage.Height()));
 }

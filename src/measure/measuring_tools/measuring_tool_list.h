@@ -48,8 +48,8 @@ public:
     bool DblClick(IhxMeasuringOwner &sender, TPoint mousePos, const TImageViewArea &area) const;
 
     // After the pixels were turned, mirrored or cropped: the image has its new size.
-    void Rotate90(TRotateMode mode) const;
-    void MirrorConvert(TMirrorMode mode) const;
+    void Rotate90(TImageRotateMode mode) const;
+    void MirrorConvert(TImageMirrorMode mode) const;
     void MoveBy(TPointF delta) const;
 
     // Adds the tools of the record: all, or none of a damaged one. Records do not say how long

@@ -16,14 +16,14 @@ TLabelLinkAngle TPixelMapping::operator()(TLabelLinkAngle corner) const
     return bottom ? laLeftBottom : laLeftTop;
 }
 
-TPixelMapping RotationMapping(TRotateMode mode, int width, int height)
+TPixelMapping RotationMapping(TImageRotateMode mode, int width, int height)
 {
     if (mode == rtmRight)
         return {0, -1, 1, 0, {static_cast<float>(width - 1), 0}};
     return {0, 1, -1, 0, {0, static_cast<float>(height - 1)}};
 }
 
-TPixelMapping MirrorMapping(TMirrorMode mode, int width, int height)
+TPixelMapping MirrorMapping(TImageMirrorMode mode, int width, int height)
 {
     if (mode == mrX)
         return {-1, 0, 0, 1, {static_cast<float>(width - 1), 0}};

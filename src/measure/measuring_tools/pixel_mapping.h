@@ -1,11 +1,6 @@
 #pragma once
 
-#include "image_model/geometry/view_area.h"
-
-#include <cstdint>
-
-enum TRotateMode : std::uint8_t { rtmRight, rtmLeft };
-enum TMirrorMode : std::uint8_t { mrX, mrY }; // left and right, top and bottom
+#include "image_model/image/image_types.h"
 
 // Where the pixels of an image went when it was turned, mirrored or cropped.
 struct TPixelMapping {
@@ -17,8 +12,8 @@ struct TPixelMapping {
 };
 
 // Width and height are those that the image has now.
-TPixelMapping RotationMapping(TRotateMode mode, int width, int height);
-TPixelMapping MirrorMapping(TMirrorMode mode, int width, int height);
+TPixelMapping RotationMapping(TImageRotateMode mode, int width, int height);
+TPixelMapping MirrorMapping(TImageMirrorMode mode, int width, int height);
 inline TPixelMapping ShiftMapping(TPointF delta)
 {
     return {1, 0, 0, 1, delta};
