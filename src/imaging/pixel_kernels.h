@@ -53,3 +53,8 @@ using TTurnKernel = void(const std::uint8_t *source, int width, int height, std:
                          int elementSize);
 TTurnKernel RotatePixelsRight, RotatePixels180, RotatePixelsLeft;
 TTurnKernel FlipPixelsVert, FlipPixelsHorz;
+
+// The same turns between rows that lie sourceStride and target.Stride bytes apart.
+using TTurnRowsKernel = void(const std::uint8_t *source, std::ptrdiff_t sourceStride, int width, int height,
+                             TPixelRows target, int elementSize);
+TTurnRowsKernel RotateRowsRight, RotateRowsLeft;

@@ -13,18 +13,20 @@ using TElement = std::array<std::uint8_t, Size>;
 // Small squares keep both the rows read and the columns written in the cache.
 constexpr int BlockSide = 32;
 
-template <std::size_t Size, class TPlace>
-void MoveInBlocks(const std::uint8_t *source, int width, int height, std::uint8_t *target,
-                  const TPlace &place)
+// Pixel (x, y) goes to first + x * stepX + y * stepY.
+template <std::size_t Size>
+void MoveInBlocks(const std::uint8_t *source, std::ptrdiff_t sourceStride, int width, int height,
+                  std::uint8_t *first, std::ptrdiff_t stepX, std::ptrdiff_t stepY)
 {
-    const auto *in = reinterpret_cast<const TElement<Size> *>(source);
-    auto *out = reinterpret_cast<TElement<Size> *>(target);
     for (int top = 0; top < height; top += BlockSide) {
         for (int left = 0; left < width; left += BlockSide) {
             const int right = std::min(left + BlockSide, width), bottom = std::min(top + BlockSide, height);
-            for (int x = left; x < right; ++x)
-                for (int y = top; y < bottom; ++y)
-                    out[place(x, y)] = in[static_cast<std::size_t>(y) * width + x];
+            for (int x = left; x < right; ++x) {
+                const std::uint8_t *in = source + top * sourceStride + x * std::ptrdiff_t{Size};
+                std::uint8_t *out = first + x * stepX + top * stepY;
+                for (int y = top; y < bottom; ++y, in += sourceStride, out += stepY)
+                    std::memcpy(out, in, Size);
+            }
         }
     }
 }
@@ -57,24 +59,37 @@ void WithElementSize(int size, const TRun &run)
 
 } // namespace
 
+void RotateRowsRight(const std::uint8_t *source, std::ptrdiff_t sourceStride, int width, int height,
+                     TPixelRows target, int elementSize)
+{
+    WithElementSize(elementSize, [&](auto size) {
+        constexpr std::ptrdiff_t pixel = size();
+        MoveInBlocks<size()>(source, sourceStride, width, height, target.Top + (height - 1) * pixel,
+                             target.Stride, -pixel);
+    });
+}
+
+void RotateRowsLeft(const std::uint8_t *source, std::ptrdiff_t sourceStride, int width, int height,
+                    TPixelRows target, int elementSize)
+{
+    WithElementSize(elementSize, [&](auto size) {
+        MoveInBlocks<size()>(source, sourceStride, width, height, target.Top + (width - 1) * target.Stride,
+                             -target.Stride, size());
+    });
+}
+
 void RotatePixelsRight(const std::uint8_t *source, int width, int height, std::uint8_t *target,
                        int elementSize)
 {
-    WithElementSize(elementSize, [&](auto size) {
-        MoveInBlocks<size()>(source, width, height, target, [=](int x, int y) {
-            return static_cast<std::size_t>(x) * height + (height - 1 - y);
-        });
-    });
+    RotateRowsRight(source, std::ptrdiff_t{width} * elementSize, width, height,
+                    {target, std::ptrdiff_t{height} * elementSize}, elementSize);
 }
 
 void RotatePixelsLeft(const std::uint8_t *source, int width, int height, std::uint8_t *target,
                       int elementSize)
 {
-    WithElementSize(elementSize, [&](auto size) {
-        MoveInBlocks<size()>(source, width, height, target, [=](int x, int y) {
-            return static_cast<std::size_t>(width - 1 - x) * height + y;
-        });
-    });
+    RotateRowsLeft(source, std::ptrdiff_t{width} * elementSize, width, height,
+                   {target, std::ptrdiff_t{height} * elementSize}, elementSize);
 }
 
 void RotatePixels180(const std::uint8_t *source, int width, int height, std::uint8_t *target, int elementSize)

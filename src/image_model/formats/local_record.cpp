@@ -79,6 +79,8 @@ TLocalRecordPlace TIsobr::SaveToLocalDBStream(const std::shared_ptr<TImagesFile>
     TLocalRecordPlace place;
     place.Position = file->Append(head.Bytes(), hasPixels ? FDIB.Bits.Span() : TByteSpan(),
                                   hasPixels ? PixelSlotSize() : 0);
+    FLocalDBFile = file;
+    FLocalDBPosition = place.Position;
     place.Size = head.Size() + (hasPixels ? PixelSlotSize() : 0);
     if (hasPixels)
         FCurrPixels = {file, place.Position + head.Size()};
@@ -130,6 +132,8 @@ void TIsobr::LoadFromLocalDBStream(const std::shared_ptr<TImagesFile> &file, std
 {
     const std::scoped_lock lock(FLock);
     FreeIsobr();
+    FLocalDBFile = file;
+    FLocalDBPosition = position;
     TImagesFileReader stream(*file, position);
     char mark[NoPictureMark.size()];
     stream.ReadExactly(mark, sizeof mark);

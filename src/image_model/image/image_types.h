@@ -210,7 +210,7 @@ struct TImageSaveDBParams {
 // A change made to the pixels since the image was read.
 struct TImageProcessItem {
     TImageProcessProc Proc = ipRotate90Right;
-    TRect Fragment;   // ipFragment
+    TRect Fragment{}; // ipFragment
     int FilterID = 0; // ipFilter
 };
 using TImageProcessProcedures = std::vector<TImageProcessItem>;

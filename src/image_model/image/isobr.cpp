@@ -95,6 +95,7 @@ void TIsobr::FreeIsobr()
     }
     FRefCountChache = 0;
     FCurrPixels = {};
+    FLocalDBFile.reset();
     FreeKinoFile();
     FDicomDataSet.reset();
     FDicomHeaderData = {};
@@ -103,6 +104,7 @@ void TIsobr::FreeIsobr()
     FIsobrDataID = {};
     FLut.clear();
     FPaletteCustom.clear();
+    FImageProcessing.clear();
     FMeasuringToolList->Clear();
     FLUTTableChanged = FDICOMHeaderChanged = false;
     FModified = FIsKino = FSummaKadrKino = FKinoLoaded = FTomoSyntesis = false;

@@ -75,6 +75,21 @@ public:
     void PixelsChanged() { ++FPixelChanges; } // for those who write through BitsPtr or GetLines
     void SubstractImage(const IIsobr &mask, int shiftX, int shiftY); // rows count from the bottom
 
+    // Turning, mirroring and cutting; nothing happens to cine images. Each is recorded as a
+    // step, and everything that lies on the image follows, unless callFromImageProc is set: a
+    // recorded step that is done again changes the pixels alone, for the rest is stored changed.
+    void Rotate90(TImageRotateMode mode, bool callFromImageProc = false);
+    void MirrorX(TImageMirrorMode mode, bool callFromImageProc = false);
+    void ConvertToFragment(const TRect &rect, bool callFromImageProc = false);
+    // The pixels and everything else as the study's local database has them.
+    virtual void RestorePrimaryImageData();
+
+    const TImageProcessProcedures &ImageProcessing() const { return FImageProcessing; }
+    void SetImageProcessing(TImageProcessProcedures steps); // without doing them
+    void CompactImageProcessing();                          // drops steps that undo each other
+    void DeleteImageProcessItems(int index, int count);
+    void ReplayImageProcessing();
+
     // Both return the new count. Below 1 there are no pixels.
     int AddImgRef();
     int ReleaseImgRef();
@@ -271,6 +286,13 @@ private:
     void WriteColorTable(const TRGBPalette &palette);
     void StorePalette(const TRGBPalette &palette, const TPaletteData &data);
 
+    void ProcessImage(const TImageProcessItem &step, bool callFromImageProc);
+    void ReplacePicture(int width, int height, TByteBuffer bits);
+    TByteBuffer TurnedBits(TImageRotateMode mode) const;
+    TByteBuffer BitsOfFragment(const TRect &rect) const;
+    void MirrorBits(TImageMirrorMode mode);
+    void MoveWhatLiesOnImage(const TImageProcessItem &step);
+
     void ReplaceBits(TByteBuffer bits);
     void ReloadPixels();
     void DropPixels();
@@ -308,6 +330,8 @@ private:
     int FRefCountChache = 0;
     TPixelPlace FCurrPixels, FTempPixels;
     std::int64_t FTempSlotSize = 0;
+    std::shared_ptr<TImagesFile> FLocalDBFile; // where the image's record lies; null: nowhere
+    std::int64_t FLocalDBPosition = -1;
     std::unique_ptr<ThxDicomOverlay> FDicomOverlay;
 
     IProtocolItem FProtocolData;
@@ -336,6 +360,7 @@ private:
     TDicomHeaderData FDicomHeaderData;
     bool FDICOMHeaderChanged = false;
 
+    TImageProcessProcedures FImageProcessing;
     const std::unique_ptr<ThxMeasuringToolList> FMeasuringToolList;
 };
 

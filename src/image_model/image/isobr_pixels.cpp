@@ -79,8 +79,16 @@ std::int64_t TIsobr::PixelSlotSize() const
 void TIsobr::SavePixelsToTempStream()
 {
     const std::scoped_lock lock(FLock);
-    if (FIsKino || FDIB.Bits.Empty() || !FProtocolData)
+    if (FIsKino || FDIB.Bits.Empty())
         return;
+    if (!FProtocolData) {
+        // There is no place for the changed pixels, and the old ones must not come back: the
+        // reference that nobody releases keeps them in memory.
+        if (FCurrPixels.Store)
+            ++FRefCountChache;
+        FCurrPixels = {};
+        return;
+    }
     const std::int64_t needed = PixelSlotSize();
     std::shared_ptr<TPixelStore> store = FProtocolData->PixelsTempStore();
     if (store != FTempPixels.Store || needed > FTempSlotSize) {

@@ -1,0 +1,92 @@
+#include "dicom/dataset.h"
+#include "image_model/image/dicom_overlay.h"
+#include "image_model/image/isobr.h"
+#include "measure/measuring_tools/measuring_tool_list.h"
+#include "platform/data_stream.h"
+
+// The recorded steps of turning, mirroring and cutting, and the way back.
+
+void TIsobr::SetImageProcessing(TImageProcessProcedures steps)
+{
+    const std::scoped_lock lock(FLock);
+    FImageProcessing = std::move(steps);
+}
+
+void TIsobr::DeleteImageProcessItems(int index, int count)
+{
+    const std::scoped_lock lock(FLock);
+    const auto first = FImageProcessing.begin() + index;
+    FImageProcessing.erase(first, first + count);
+}
+
+void TIsobr::CompactImageProcessing()
+{
+    const std::scoped_lock lock(FLock);
+    const auto &steps = FImageProcessing;
+    const auto isProc = [&](std::size_t index, TImageProcessProc proc) {
+        return index < steps.size() && steps[index].Proc == proc;
+    };
+    for (std::size_t i = 0; i < steps.size();) {
+        const TImageProcessProc proc = steps[i].Proc;
+        const bool isTurn = proc == ipRotate90Right || proc == ipRotate90Left;
+        const bool isMirror = proc == ipMirrorX || proc == ipMirrorY;
+        const TImageProcessProc opposite = proc == ipRotate90Right  ? ipRotate90Left
+                                           : proc == ipRotate90Left ? ipRotate90Right
+                                                                    : proc;
+        if ((isTurn || isMirror) && isProc(i + 1, opposite))
+            DeleteImageProcessItems(static_cast<int>(i), 2);
+        else if (isTurn && isProc(i + 1, proc) && isProc(i + 2, proc) && isProc(i + 3, proc))
+            DeleteImageProcessItems(static_cast<int>(i), 4);
+        else
+            ++i;
+    }
+}
+
+void TIsobr::ReplayImageProcessing()
+{
+    if (FIsKino || FImageProcessing.empty())
+        return;
+    const TImgRef pixels(*this); // read once for all steps
+    const std::scoped_lock lock(FLock);
+    for (const TImageProcessItem &step : FImageProcessing)
+        ProcessImage(step, true);
+}
+
+// Whoever looks at the image goes on doing so: its references, identity and place in the
+// study stay.
+void TIsobr::RestorePrimaryImageData()
+{
+    const std::scoped_lock lock(FLock);
+    if (!FLocalDBFile || Empty())
+        return;
+    TIsobr stored;
+    stored.SetIsSavedBD(true); // keeps the cine file, which both have open
+    stored.LoadFromLocalDBStream(FLocalDBFile, FLocalDBPosition, FKinoFileName);
+    if (FRefCountChache > 0)
+        stored.AddImgRef();
+    {
+        const std::unique_lock bitsLock(FBitsLock);
+        std::swap(FDIB, stored.FDIB);
+        std::swap(FDicomOverlay, stored.FDicomOverlay);
+    }
+    FCurrPixels = stored.FCurrPixels;
+    FIsobrData = stored.FIsobrData;
+    FLut = stored.FLut;
+    FLUTTableChanged = stored.FLUTTableChanged;
+    std::swap(FDicomDataSet, stored.FDicomDataSet);
+    FDicomHeaderData = stored.FDicomHeaderData;
+    FDICOMHeaderChanged = stored.FDICOMHeaderChanged;
+    FScaleX = stored.FScaleX;
+    FScaleY = stored.FScaleY;
+    TMemoryStream tools;
+    stored.FMeasuringToolList->SaveToStream(tools);
+    tools.SetPosition(0);
+    FMeasuringToolList->Clear();
+    FMeasuringToolList->LoadFromStream(tools);
+    FImageProcessing.clear();
+    PixelsChanged();
+    ++FScaleChanges;
+    FModified = true;
+    if (FIsKino)
+        MoveImageFrameFromKino(FKinoCurrentFrame);
+}
