@@ -2,6 +2,7 @@
 
 #include "archive/local_images.h"
 #include "image_model/image/isobr_list.h"
+#include "image_model/image/mammography.h"
 #include "platform/exception_text.h"
 #include "platform/paths.h"
 
@@ -186,7 +187,10 @@ void TLoadImagesThreadKZIV::LoadImageFromFile(const IProtocolItem &study, const 
     image->SetProtocol(study);
     image->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(number, PackageDBNumber));
     study->LocalDB().SaveImage(*image, isSavedToServer, record.ImageProp);
-    image->SetImageProperties(record.ImageProp);
+    if (record.ImageProp.empty())
+        MGImageProcessing(*image, true);
+    else
+        image->SetImageProperties(record.ImageProp);
     image->SetModified(false);
     FOwner.AddImage(*this, image);
     image->ReleaseImgRef();

@@ -2,6 +2,7 @@
 
 #include "archive/images_file.h"
 #include "archive/protocol_record.h"
+#include "image_model/image/mammography.h"
 #include "image_model/image/study_item.h"
 #include "platform/exception_text.h"
 #include "platform/folders.h"
@@ -243,7 +244,9 @@ void TldbProtocolImages::FinishLoadImages()
 void TldbProtocolImages::LoadImageFromEntry(TIsobr &image, const TldbImageData &entry)
 {
     image.LoadFromLocalDBStream(FImagesData, entry.ImageDataStartPos, entry.KinoFileName);
-    if (!entry.ImageProps.empty())
+    if (entry.ImageProps.empty())
+        MGImageProcessing(image, true);
+    else
         image.SetImageProperties(entry.ImageProps);
     image.SetIsSavedBD(true);
     image.SetModified(false);

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <shared_mutex>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -73,6 +74,7 @@ public:
     std::uint32_t PixelChanges() const { return FPixelChanges; }
     std::uint32_t ScaleChanges() const { return FScaleChanges; }
     void PixelsChanged() { ++FPixelChanges; } // for those who write through BitsPtr or GetLines
+    void SetBits(TByteBuffer bits);           // other pixels of the same layout
     void SubstractImage(const IIsobr &mask, int shiftX, int shiftY); // rows count from the bottom
 
     // Turning, mirroring and cutting; nothing happens to cine images. Each is recorded as a
@@ -161,6 +163,18 @@ public:
     void SetGammaCorr(std::int8_t value) { Change(FIsobrData.GammaCorr, value); }
     // The window that spans stored values, such as a region's smallest and largest.
     void SetWindowOfRange(int minValue, int maxValue);
+
+    // The density range and a window from the pixels: from all of them, from the middle of the
+    // picture, from the part that shows the lungs in a chest scanner's, ...
+    void CalculateMinMax();
+    void CalculateMinMaxLUT();
+    void CalculateMinMaxPulmoskan(bool isElectron);
+    // ... from those in an outline, drawn over the image zoomed so; the range stays ...
+    void CalculateMinMaxRegion(std::span<const TPoint> outline, double zoom);
+    // ... or from the values that are frequent in the middle. The scales widen and shift the
+    // window by percents; an index above 0 adds a look-up table.
+    void CalculateMinMaxOptimal(int windowWidthScale, int windowCenterScale, int gammaCorrectionIndex,
+                                bool filterDef);
 
     // The colour table kept with the pixels. Pictures are drawn with GetPaletteOfType.
     void SetNewPalette(const TPaletteData &data);
@@ -283,6 +297,9 @@ private:
         FModified = true;
     }
     void ChangeScale(double &scale, double value);
+    void SetStoredWindow(std::int64_t width, std::int64_t center);
+    void SetDensityRange(std::int64_t minValue, std::int64_t maxValue);
+    bool HasWholeSamples() const { return BitCount() >= 8 && (BitCount() != 16 || IsGrey16()); }
     void WriteColorTable(const TRGBPalette &palette);
     void StorePalette(const TRGBPalette &palette, const TPaletteData &data);
 

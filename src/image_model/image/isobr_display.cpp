@@ -19,11 +19,22 @@ void TIsobr::SetWindowWidth2(int value)
 
 void TIsobr::SetWindowOfRange(int minValue, int maxValue)
 {
-    const std::scoped_lock lock(FLock);
-    const double slope = FDicomHeaderData.RescaleSlope;
     const std::int64_t low = minValue, high = maxValue;
-    FIsobrData.WWidth = RoundTo(slope * static_cast<double>(high - low));
-    FIsobrData.WCenter = RoundTo(slope * static_cast<double>((high + low) / 2) + FIsobrData.RescaleIntercept);
+    SetStoredWindow(high - low, (high + low) / 2);
+}
+
+// A picture of one value has no window of its own.
+void TIsobr::SetStoredWindow(std::int64_t width, std::int64_t center)
+{
+    const std::scoped_lock lock(FLock);
+    if (width <= 0) {
+        FIsobrData.WWidth = 2;
+        FIsobrData.WCenter = 1;
+        return;
+    }
+    const double slope = FDicomHeaderData.RescaleSlope;
+    FIsobrData.WWidth = std::max(RoundTo(slope * static_cast<double>(width)), 2);
+    FIsobrData.WCenter = RoundTo(slope * static_cast<double>(center) + FIsobrData.RescaleIntercept);
 }
 
 void TIsobr::WriteColorTable(const TRGBPalette &palette)

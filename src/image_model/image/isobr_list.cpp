@@ -132,7 +132,7 @@ int TIsobrList::AddNewIsobr(const IIsobr &item, bool mgImagesProcess, int number
     if (!study)
         throw std::runtime_error("Ошибка вставки нового изображения (TIsobrList.AddNewIsobr).\r\n"
                                  " Поле \"Protocol\" не заполнено.");
-    const int mgIndex = mgImagesProcess ? MGViewIndex(*item) : 0;
+    const int mgIndex = mgImagesProcess ? MGImageProcessing(*item, false) : 0;
     FindAddProtocol(study);
     FSeriesList->AddImage(*item, study, SeriesDataOf(*item, mgIndex, numberPhase));
     item->SetModified(false);

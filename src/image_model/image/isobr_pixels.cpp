@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <stdexcept>
 #include <type_traits>
 
 // The pixels of an image come and go with the number of those who need them.
@@ -32,6 +33,15 @@ void TIsobr::ReplaceBits(TByteBuffer bits)
 {
     const std::unique_lock bitsLock(FBitsLock);
     FDIB.Bits = std::move(bits);
+}
+
+void TIsobr::SetBits(TByteBuffer bits)
+{
+    const std::scoped_lock lock(FLock);
+    if (bits.Size() != FDIB.Bits.Size())
+        throw std::invalid_argument("The pixels of another layout");
+    ReplaceBits(std::move(bits));
+    PixelsChanged();
 }
 
 void TIsobr::ReloadPixels()

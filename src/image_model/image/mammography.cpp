@@ -3,6 +3,9 @@
 #include "dicom/dataset.h"
 #include "image_model/image/isobr.h"
 
+#include <QRegularExpression>
+#include <QScopeGuard>
+
 #include <string>
 
 namespace {
@@ -44,7 +47,18 @@ TMGImageType MGImageType(const TIsobr &image)
     return mgNone;
 }
 
-int MGViewIndex(const TIsobr &image)
+int MGImageProcessing(TIsobr &image, bool processRotateMirror)
 {
-    return MGImageType(image);
+    const auto restore = qScopeGuard([&image, modified = image.Modified()] { image.SetModified(modified); });
+    static const QRegularExpression separators("[;\\s\"]+");
+    int index = 0;
+    for (const QString &item : MGImageProcs[MGImageType(image)].toUpper().split(separators)) {
+        if (item == "R" && processRotateMirror)
+            image.Rotate90(rtmRight);
+        else if (item == "M" && processRotateMirror)
+            image.MirrorX(mrX);
+        else if (item.startsWith('I'))
+            index = item.right(1).toInt();
+    }
+    return index;
 }

@@ -56,7 +56,7 @@ void TIsobr::ConvertToFragment(const TRect &rect, bool callFromImageProc)
 
 void TIsobr::ProcessImage(const TImageProcessItem &step, bool callFromImageProc)
 {
-    if (FIsKino || BitCount() < 8 || (BitCount() == 16 && !IsGrey16()))
+    if (FIsKino || !HasWholeSamples())
         return;
     const TImgRef pixels(*this);
     const std::scoped_lock lock(FLock);
