@@ -95,6 +95,13 @@ TEST(DicomImages, VoiLookUpTable)
     EXPECT_EQ(image.WindowWidth(), 4096);
     EXPECT_EQ(image.WindowCenter(), 1024);
 
+    image.ConvertImageForLUTTable();
+    EXPECT_EQ(PixelsOf(image), (std::vector<int>{1024 * 16, 1025 * 16}));
+    EXPECT_EQ(image.WindowWidth(), 4095 * 16);
+    EXPECT_TRUE(image.Lut().empty());
+    image.FillHeaderDataFromDicom(); // the table is gone from there too
+    EXPECT_TRUE(image.Lut().empty());
+
     item.Remove(0x0028, 0x3006);
     descriptor.SetAsInteger(0, 4);
     for (const int pair : {0 | 51 << 8, 102 | 255 << 8}) // entries of 8 bits

@@ -234,6 +234,7 @@ public:
     // set. Who fills a copy of an image puts the copied ones back afterwards.
     void FillHeaderDataFromDicom();
     void ApplyVoiLutFromDicom(int &windowWidth, int &windowCenter);
+    void ConvertImageForLUTTable(); // puts the pixels themselves through the data set's table
     const TDicomHeaderData &DicomHeaderData() const { return FDicomHeaderData; }
     void SetPixelRepresentation(bool isUnsigned);
     int BitsStored() const; // 0 when unknown
@@ -323,6 +324,12 @@ private:
     ThxImagePixelFormat PixelFormat() const;
     TDisplayMapping DisplayMapping(const TImagingParams &params) const;
     QImage PlainPicture();
+
+    struct TVoiLut {
+        int Entries = 0, First = 0; // as the data set says; Values may be fewer
+        std::vector<std::uint16_t> Values;
+    };
+    TVoiLut ReadVoiLut() const; // without values when there is none
 
     void ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame);
     void ReadDicomFrames(TDicomImage &frames, bool onlyFirstFrame);

@@ -142,35 +142,87 @@ void TIsobr::ApplyVoiLutFromDicom(int &windowWidth, int &windowCenter)
 {
     const std::scoped_lock lock(FLock);
     FLut.clear();
+    const TVoiLut table = ReadVoiLut();
+    if (table.Values.empty())
+        return;
+    const auto [smallest, largest] = std::ranges::minmax(table.Values);
+    if (smallest >= largest)
+        return;
+    TLUTData lut(table.Values.size());
+    for (std::size_t i = 0; i < lut.size(); ++i)
+        lut[i] = static_cast<std::uint8_t>((table.Values[i] - smallest) * 255 / (largest - smallest));
+    windowWidth = table.Entries;
+    windowCenter = table.First + table.Entries / 2;
+    SetLut(std::move(lut));
+}
+
+TIsobr::TVoiLut TIsobr::ReadVoiLut() const
+{
     const TDicomAttribute *sequence =
         IsGrey16() && FDicomDataSet ? FDicomDataSet->Attributes().GetItem(0x0028, 0x3010) : nullptr;
     const TDicomAttributes *item = sequence ? sequence->GetAttributes(0) : nullptr;
     const TDicomAttribute *descriptor = item ? item->GetItem(0x0028, 0x3002) : nullptr;
     const TDicomAttribute *data = item ? item->GetItem(0x0028, 0x3006) : nullptr;
     if (!descriptor || descriptor->GetCount() < 3 || !data)
-        return;
+        return {};
 
     // 65536 entries do not fit into the descriptor's words and are written as 0. Its first
     // value is signed where values can be negative, whatever the element says.
-    const int entries = descriptor->GetAsInteger(0) ? descriptor->GetAsInteger(0) : 65536;
-    int first = descriptor->GetAsInteger(1);
+    TVoiLut table;
+    table.Entries = descriptor->GetAsInteger(0) ? descriptor->GetAsInteger(0) : 65536;
+    table.First = descriptor->GetAsInteger(1);
     if (!FDicomHeaderData.PixelRepresentation || FIsobrData.RescaleIntercept < 0)
-        first = static_cast<std::int16_t>(first);
+        table.First = static_cast<std::int16_t>(table.First);
 
-    const auto count = static_cast<std::size_t>(std::max(entries, 0));
-    std::vector<std::uint16_t> values = LookupWords(*data, count);
-    values.resize(std::min(values.size(), count));
-    if (values.size() < 2)
+    const auto count = static_cast<std::size_t>(std::max(table.Entries, 0));
+    table.Values = LookupWords(*data, count);
+    table.Values.resize(std::min(table.Values.size(), count));
+    if (table.Values.size() < 2)
+        return {};
+    return table;
+}
+
+void TIsobr::ConvertImageForLUTTable()
+{
+    const TImgRef pixels(*this);
+    const std::scoped_lock lock(FLock);
+    if (FDIB.Bits.Empty() || !IsGrey16() || !FDicomDataSet)
         return;
-    const auto [smallest, largest] = std::ranges::minmax(values);
-    if (smallest >= largest)
+    TDicomAttributes &attributes = FDicomDataSet->Attributes();
+    const TDicomAttribute *sequence = attributes.GetItem(0x0028, 0x3010);
+    if (!sequence)
         return;
-    TLUTData lut(values.size());
-    for (std::size_t i = 0; i < lut.size(); ++i)
-        lut[i] = static_cast<std::uint8_t>((values[i] - smallest) * 255 / (largest - smallest));
-    windowWidth = entries;
-    windowCenter = first + entries / 2;
-    SetLut(std::move(lut));
+    const TVoiLut table = ReadVoiLut();
+    if (table.Values.empty()) {
+        if (!sequence->GetAttributes(0))
+            attributes.Remove(0x0028, 0x3010);
+        return;
+    }
+    TByteBuffer bits = TByteBuffer::CopyOf(FDIB.Bits.Span());
+    const int last = static_cast<int>(table.Values.size()) - 1;
+    auto *values = reinterpret_cast<std::uint16_t *>(bits.Data());
+    for (std::size_t i = 0; i < bits.Size() / 2; ++i) {
+        const int value =
+            FDicomHeaderData.PixelRepresentation ? values[i] : static_cast<std::int16_t>(values[i]);
+        values[i] = table.Values[static_cast<std::size_t>(std::clamp(value - table.First, 0, last))];
+    }
+    SetBits(std::move(bits));
+    SavePixelsToTempStream();
+
+    // What the table gives are grey levels: unsigned, and in no unit.
+    FDicomHeaderData.PixelRepresentation = true;
+    FDicomHeaderData.RescaleSlope = 1;
+    FIsobrData.RescaleIntercept = 0;
+    const auto [smallest, largest] = std::ranges::minmax(table.Values);
+    FIsobrData.WWidth = largest - smallest;
+    FIsobrData.WCenter = smallest + FIsobrData.WWidth / 2;
+    SetLut({});
+    attributes.Remove(0x0028, 0x3010);
+    attributes.AddVariant(0x0028, 0x0103, 0);
+    attributes.AddVariant(0x0028, 0x1050, FIsobrData.WCenter);
+    attributes.AddVariant(0x0028, 0x1051, FIsobrData.WWidth);
+    attributes.AddVariant(0x0028, 0x1052, 0);
+    attributes.AddVariant(0x0028, 0x1053, 1);
 }
 
 void TIsobr::CopyDicomDatasetWithoutPixels(const TDicomDataset &source)
