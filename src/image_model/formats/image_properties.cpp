@@ -1,11 +1,13 @@
+#include "image_model/formats/dicom_text_record.h"
+#include "image_model/formats/measurements.h"
 #include "image_model/image/isobr.h"
-#include "measure/measuring_tools/measuring_tool_list.h"
 #include "platform/data_stream.h"
 #include "platform/record_fields.h"
 #include "platform/rounding.h"
 #include "platform/string_fields.h"
 
 #include <algorithm>
+#include <optional>
 #include <stdexcept>
 #include <string_view>
 
@@ -17,27 +19,38 @@ namespace {
 constexpr std::string_view Signature = "kivImgProp";
 constexpr std::uint16_t CurrentVersion = 6;
 
-// Distance lines, angles, labels, regions.
-constexpr int MeasurementLists = 4;
-
-template <class TCount>
-void ReadEmptyList(TByteStream &stream)
-{
-    if (ReadValue<TCount>(stream) > 0)
-        throw std::runtime_error("Неизвестный формат измерений изображения.");
-}
-
 TLUTData ReadLut(TByteStream &stream, std::int32_t size)
 {
     const TByteBuffer bytes = stream.ReadBuffer(static_cast<std::uint64_t>(std::max(size, 0)));
     return {bytes.Data(), bytes.Data() + bytes.Size()};
 }
 
+[[noreturn]] void RaiseUnknownFormat()
+{
+    throw std::runtime_error("Неизвестный формат свойств изображения.");
+}
+
 } // namespace
 
-std::string TIsobr::ImageProperties(bool forLocalDB)
+std::string TIsobr::ImageProperties()
 {
     const std::scoped_lock lock(FLock);
+    if (FUnreadProperties.empty())
+        return WriteImageProperties(false);
+    if (FModified)
+        throw std::runtime_error("Сохранённые свойства изображения не удалось прочитать. "
+                                 "Чтобы не потерять их, изменения не сохранены.");
+    return FUnreadProperties;
+}
+
+std::string TIsobr::GetImagePropertiesLocalDB()
+{
+    const std::scoped_lock lock(FLock);
+    return FUnreadProperties.empty() ? WriteImageProperties(true) : FUnreadProperties;
+}
+
+std::string TIsobr::WriteImageProperties(bool forLocalDB)
+{
     TStringStreamKIV stream;
     stream.Write(Signature.data(), Signature.size());
     WriteValue<std::uint16_t>(stream, CurrentVersion);
@@ -52,9 +65,8 @@ std::string TIsobr::ImageProperties(bool forLocalDB)
     WriteValue<std::uint8_t>(stream, withHeader);
     if (withHeader)
         StreamWriteAnsiStr(stream, GetDicomDatasetText());
-    for (int i = 0; i < MeasurementLists; ++i)
-        WriteValue<std::int32_t>(stream, 0);
-    WriteValue<std::uint16_t>(stream, 0); // overlays
+    SaveMeasurements(stream, *this);
+    SaveOverlays(stream, *this);
     MeasuringToolList().SaveToStream(stream);
     const bool withLut = FLUTTableChanged && !forLocalDB;
     WriteValue<std::uint8_t>(stream, withLut);
@@ -76,28 +88,54 @@ void TIsobr::SetImageProperties(std::string_view properties)
     try {
         TDataReadStream stream(properties.data(), properties.size());
         ReadImageProperties(stream);
+        FUnreadProperties.clear();
     } catch (const std::exception &) {
-        // The image stands without what could not be read.
+        FUnreadProperties = properties;
     }
     FModified = modified;
 }
 
+// All is read before anything changes: measurements of a turned picture must not end up on
+// the picture before its turn.
 void TIsobr::ReadImageProperties(TByteStream &stream)
 {
     char signature[Signature.size()];
     stream.ReadExactly(signature, sizeof signature);
     const auto version = ReadValue<std::uint16_t>(stream);
     if (std::string_view(signature, sizeof signature) != Signature || version < 1 || version > CurrentVersion)
-        return;
+        RaiseUnknownFormat();
     StreamReadAnsiStr(stream);
-    FIsobrDataID.Marker = StreamReadStrAnsi(stream);
-    const auto data = ReadValue<TIsobrData>(stream);
+    const QString marker = StreamReadStrAnsi(stream);
+    auto data = ReadValue<TIsobrData>(stream);
+    data.WCenter = TruncTo(static_cast<double>(data.WCenter) + data.RescaleIntercept);
     const auto scaleX = ReadValue<double>(stream), scaleY = ReadValue<double>(stream);
-    if (ReadValue<std::uint8_t>(stream)) {
-        SetDicomDatasetText(StreamReadAnsiStr(stream));
+    std::unique_ptr<TDicomDataset> header;
+    if (ReadValue<std::uint8_t>(stream))
+        header = ParseDicomDatasetText(StreamReadAnsiStr(stream));
+
+    TLoadedMeasurements measurements(*this);
+    measurements.LoadMeasurements(stream);
+    std::optional<TLUTData> lut;
+    if (version <= 3 && ReadValue<std::uint8_t>(stream))
+        lut = ReadLut(stream, 256);
+    if (version >= 2 && version <= 4 && ReadValue<std::uint16_t>(stream) != 0) // turns and mirroring
+        RaiseUnknownFormat();
+    if (version >= 3)
+        measurements.LoadOverlays(stream);
+    if (version >= 6)
+        measurements.LoadTools(stream);
+    if (version >= 5) {
+        if (ReadValue<std::uint8_t>(stream))
+            lut = ReadLut(stream, ReadValue<std::int32_t>(stream));
+        if (ReadValue<std::int32_t>(stream) > 0) // changes to the pixels
+            RaiseUnknownFormat();
+    }
+
+    FIsobrDataID.Marker = marker;
+    if (header) { // brings a window, a table and scales of its own
+        TakeDicomDataset(std::move(header));
         FDICOMHeaderChanged = true;
     }
-    // After the header, which brings a window and scales of its own.
     const bool calibrated = scaleX != 0 && scaleY != 0;
     FScaleX = calibrated ? scaleX : 1;
     FScaleY = calibrated ? scaleY : 1;
@@ -105,24 +143,7 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     if (PaletteOf(data) != PaletteOf(FIsobrData))
         SetPaletteIsobr(PaletteOf(data));
     FIsobrData = data;
-    FIsobrData.WCenter = TruncTo(static_cast<double>(data.WCenter) + data.RescaleIntercept);
-    ReadImageChanges(stream, version);
-}
-
-void TIsobr::ReadImageChanges(TByteStream &stream, int version)
-{
-    for (int i = 0; i < MeasurementLists; ++i)
-        ReadEmptyList<std::int32_t>(stream);
-    if (version <= 3 && ReadValue<std::uint8_t>(stream))
-        SetLut(ReadLut(stream, 256));
-    if (version >= 2 && version <= 4)
-        ReadValue<std::uint16_t>(stream); // turns and mirroring
-    if (version >= 3)
-        ReadEmptyList<std::uint16_t>(stream); // overlays
-    if (version >= 6) {
-        MeasuringToolList().Clear();
-        MeasuringToolList().LoadFromStream(stream);
-    }
-    if (version >= 5 && ReadValue<std::uint8_t>(stream))
-        SetLut(ReadLut(stream, ReadValue<std::int32_t>(stream)));
+    if (lut)
+        SetLut(std::move(*lut));
+    measurements.MoveToImage();
 }

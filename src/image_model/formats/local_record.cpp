@@ -1,6 +1,7 @@
 #include "archive/images_file.h"
 #include "dicom/dataset.h"
 #include "image_model/formats/bitmap_header.h"
+#include "image_model/formats/dicom_text_record.h"
 #include "image_model/image/isobr.h"
 #include "platform/data_stream.h"
 #include "platform/record_fields.h"
@@ -50,16 +51,28 @@ std::string TIsobr::GetDicomDatasetText()
     return stream.DataString();
 }
 
-void TIsobr::SetDicomDatasetText(std::string_view text)
+std::unique_ptr<TDicomDataset> ParseDicomDatasetText(std::string_view text)
 {
-    const std::scoped_lock lock(FLock);
-    if (text.empty())
-        return;
     auto dataset = std::make_unique<TDicomDataset>();
     TDataReadStream stream(text.data(), text.size());
-    if (!dataset->LoadFromStream(stream, false))
-        throw std::runtime_error("Ошибка чтения Dicom заголовка.");
+    try {
+        dataset->LoadFromStream(stream, false);
+    } catch (const std::exception &error) {
+        throw std::runtime_error(std::string("Ошибка чтения Dicom заголовка:") + error.what());
+    }
     dataset->Attributes().Remove(0x7FE0, 0x0010);
+    return dataset;
+}
+
+void TIsobr::SetDicomDatasetText(std::string_view text)
+{
+    if (!text.empty())
+        TakeDicomDataset(ParseDicomDatasetText(text));
+}
+
+void TIsobr::TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset)
+{
+    const std::scoped_lock lock(FLock);
     FDicomDataSet = std::move(dataset);
     FillHeaderDataFromDicom();
 }
@@ -114,7 +127,7 @@ void TIsobr::WriteLocalRecord(TByteStream &stream)
     header.SaveToStream(stream);
     stream.Write(FDIB.Colors.data(), FDIB.Colors.size() * sizeof(TRGBQuad));
     WriteNumbers(stream, FIsobrDataID);
-    StreamWriteAnsiStr(stream, ImageProperties(true));
+    StreamWriteAnsiStr(stream, GetImagePropertiesLocalDB());
     StreamWriteAnsiStr(stream, GetDicomDatasetText());
     WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));
     stream.Write(FLut.data(), FLut.size());

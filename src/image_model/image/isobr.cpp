@@ -106,6 +106,7 @@ void TIsobr::FreeIsobr()
     FPaletteCustom.clear();
     FImageProcessing.clear();
     FMeasuringToolList->Clear();
+    FUnreadProperties.clear();
     FLUTTableChanged = FDICOMHeaderChanged = false;
     FModified = FIsKino = FSummaKadrKino = FKinoLoaded = FTomoSyntesis = false;
     FScaleX = FScaleY = 1;

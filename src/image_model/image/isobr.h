@@ -258,9 +258,11 @@ public:
     void SetDicomDatasetText(std::string_view text);
 
     // The user's changes to the look of the image, as databases and study packages keep them.
-    // The local database has the header and the look-up table beside them.
-    std::string ImageProperties(bool forLocalDB = false);
-    void SetImageProperties(std::string_view properties); // takes what it can read
+    // Setting never raises: a record that cannot be read changes nothing, and is kept. It then
+    // is what ImageProperties gives; once the image was changed that raises.
+    std::string ImageProperties();
+    void SetImageProperties(std::string_view properties);
+    std::string GetImagePropertiesLocalDB(); // which has header, look-up table and pixels beside it
 
     // The whole image as the study's local database keeps it. Afterwards its pixels are read
     // back from there.
@@ -342,8 +344,9 @@ private:
     void ReadLocalRecord(TByteStream &stream, const QString &kinoFileName);
     void ReadRecordWithoutPicture(TByteStream &stream);
     void ReadBitmapHeader(TByteStream &stream);
+    std::string WriteImageProperties(bool forLocalDB);
     void ReadImageProperties(TByteStream &stream);
-    void ReadImageChanges(TByteStream &stream, int version);
+    void TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset);
 
     // FLock guards the fields. Whoever draws holds FBitsLock shared, without FLock; whoever
     // replaces the pixels or the overlay plane holds it alone, after FLock.
@@ -386,6 +389,7 @@ private:
 
     TImageProcessProcedures FImageProcessing;
     const std::unique_ptr<ThxMeasuringToolList> FMeasuringToolList;
+    std::string FUnreadProperties; // see SetImageProperties
 };
 
 // Keeps the pixels of an image in memory.

@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -101,6 +102,13 @@ ThxCustomMeasuringTool &ThxMeasuringToolList::Add(std::unique_ptr<ThxCustomMeasu
 void ThxMeasuringToolList::Remove(const ThxCustomMeasuringTool *tool)
 {
     std::erase_if(FTools, [tool](const auto &item) { return item.get() == tool; });
+}
+
+void ThxMeasuringToolList::TakeTools(ThxMeasuringToolList &other)
+{
+    FTools = std::exchange(other.FTools, {});
+    for (const auto &tool : FTools)
+        tool->SetOwner(this);
 }
 
 void ThxMeasuringToolList::DeleteTools(std::span<const std::uint16_t> toolIDs)

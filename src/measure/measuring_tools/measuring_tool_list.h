@@ -30,6 +30,7 @@ public:
     ThxCustomMeasuringTool &Add(std::unique_ptr<ThxCustomMeasuringTool> tool);
     void Remove(const ThxCustomMeasuringTool *tool); // and deletes it
     void Clear() { FTools.clear(); }
+    void TakeTools(ThxMeasuringToolList &other); // in place of its own
     void DeleteTools(std::span<const std::uint16_t> toolIDs);
     void SetVisible(std::span<const std::uint16_t> toolIDs, bool value);
 

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "measure/measuring_tools/measuring_tool_list.h"
+
+// What users have drawn on an image, as the image's records hold it. No list says how long
+// it is: one that cannot be read hides all that follows, and reading raises.
+
+// Distance lines, angles, labels and regions, in this order.
+void SaveMeasurements(TByteStream &stream, const TIsobr &image);
+void SaveOverlays(TByteStream &stream, const TIsobr &image);
+
+// Measurements on their way from a record into an image, which keeps its own until all of
+// the record is read.
+class TLoadedMeasurements {
+public:
+    explicit TLoadedMeasurements(TIsobr &image) : FTools(image) {}
+
+    void LoadMeasurements(TByteStream &stream, bool withAngles = true); // the oldest records have none
+    void LoadOverlays(TByteStream &stream);
+    void LoadTools(TByteStream &stream) { FTools.LoadFromStream(stream); }
+    void MoveToImage();
+
+private:
+    ThxMeasuringToolList FTools;
+};
