@@ -1,5 +1,6 @@
 #include "dicom/dataset.h"
 
+#include "dicom/new_uid.h"
 #include "dicom/pixel_data.h"
 #include "dicom/uid_registry.h"
 #include "dicom/wire_format.h"
@@ -10,7 +11,6 @@
 #include <QFile>
 
 #include <array>
-#include <chrono>
 #include <stdexcept>
 
 namespace {
@@ -81,13 +81,6 @@ std::string TranscodedElements(const TDicomAttributes &attributes)
     const TDicomAttribute *planes = attributes.GetItem(0x0028, 0x0006);
     return attributes.GetString(0x0028, 0x0004) + (planes ? planes->GetAsString() : "-")
            + attributes.GetString(0x0028, 0x2110);
-}
-
-std::string GeneratedInstanceUID()
-{
-    const auto ticks = std::chrono::duration_cast<std::chrono::milliseconds>(
-        std::chrono::steady_clock::now().time_since_epoch());
-    return DicomImplementation().ClassUID + "." + std::to_string(ticks.count());
 }
 
 } // namespace
@@ -231,7 +224,7 @@ int TDicomDataset::BuildInfoAttributes(int syntax)
     std::string sopInstance = FAttributes->GetString(0x0008, 0x0018);
     if (sopClass.empty()) {
         sopClass = "1.2.840.10008.1.3.10";
-        sopInstance = GeneratedInstanceUID();
+        sopInstance = NewUID();
     }
 
     static constexpr std::uint8_t version[] = {0, 1};

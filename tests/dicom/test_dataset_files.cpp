@@ -180,7 +180,7 @@ TEST_F(DatasetFiles, GivesAnObjectWithoutClassADirectoryClass)
     object.SaveToFile(Path("a"));
     EXPECT_EQ(object.InfoAttributes().GetString(0x0002, 0x0002), "1.2.840.10008.1.3.10");
     EXPECT_TRUE(
-        object.InfoAttributes().GetString(0x0002, 0x0003).starts_with(DicomImplementation().ClassUID + "."));
+        object.InfoAttributes().GetString(0x0002, 0x0003).starts_with("2.25."));
 }
 
 TEST(DatasetFields, BirthDateFollowsFromTheAge)
