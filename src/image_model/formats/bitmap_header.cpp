@@ -1,5 +1,7 @@
 #include "image_model/formats/bitmap_header.h"
 
+#include <cstring>
+
 namespace {
 
 constexpr std::uint32_t Grey16Compression = 3;
@@ -17,15 +19,24 @@ static_assert(sizeof(TStored) == TBitmapHeader::Length);
 
 void TBitmapHeader::LoadFromStream(TByteStream &stream)
 {
+    char bytes[Length];
+    stream.ReadExactly(bytes, sizeof bytes);
+    LoadFromBytes(bytes);
+}
+
+void TBitmapHeader::LoadFromBytes(const void *bytes)
+{
     TStored stored;
-    stream.ReadExactly(&stored, sizeof stored);
+    std::memcpy(&stored, bytes, sizeof stored);
     *this = {stored.Width,
              stored.Height,
              stored.Planes,
              stored.BitCount,
              stored.Compression == Grey16Compression,
              stored.SizeImage,
-             stored.ColorsUsed};
+             stored.ColorsUsed,
+             stored.XPelsPerMeter,
+             stored.YPelsPerMeter};
 }
 
 void TBitmapHeader::SaveToStream(TByteStream &stream) const
@@ -36,6 +47,8 @@ void TBitmapHeader::SaveToStream(TByteStream &stream) const
                          .BitCount = BitCount,
                          .Compression = Grey16 ? Grey16Compression : 0,
                          .SizeImage = SizeImage,
+                         .XPelsPerMeter = XPelsPerMeter,
+                         .YPelsPerMeter = YPelsPerMeter,
                          .ColorsUsed = ColorsUsed,
                          .ColorsImportant = ColorsUsed};
     stream.Write(&stored, sizeof stored);

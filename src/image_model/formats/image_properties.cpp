@@ -1,6 +1,6 @@
 #include "image_model/formats/dicom_text_record.h"
 #include "image_model/formats/measurements.h"
-#include "image_model/image/isobr.h"
+#include "image_model/image/study_item.h"
 #include "platform/data_stream.h"
 #include "platform/record_fields.h"
 #include "platform/rounding.h"
@@ -36,20 +36,28 @@ std::string TIsobr::ImageProperties()
 {
     const std::scoped_lock lock(FLock);
     if (FUnreadProperties.empty())
-        return WriteImageProperties(false);
+        return WriteImageProperties({});
     if (FModified)
         throw std::runtime_error("Сохранённые свойства изображения не удалось прочитать. "
                                  "Чтобы не потерять их, изменения не сохранены.");
     return FUnreadProperties;
 }
 
+// The file beside it has the same header, and there it says what is meant to leave the house.
+std::string TIsobr::ImagePropertiesSaveCD()
+{
+    const std::scoped_lock lock(FLock);
+    return WriteImageProperties({.Header = !PatientAnonymization, .Steps = false});
+}
+
 std::string TIsobr::GetImagePropertiesLocalDB()
 {
     const std::scoped_lock lock(FLock);
-    return FUnreadProperties.empty() ? WriteImageProperties(true) : FUnreadProperties;
+    return FUnreadProperties.empty() ? WriteImageProperties({.Header = false, .Lut = false, .Steps = false})
+                                     : FUnreadProperties;
 }
 
-std::string TIsobr::WriteImageProperties(bool forLocalDB)
+std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
 {
     TStringStreamKIV stream;
     stream.Write(Signature.data(), Signature.size());
@@ -61,14 +69,14 @@ std::string TIsobr::WriteImageProperties(bool forLocalDB)
     WriteValue<TIsobrData>(stream, data);
     WriteValue<double>(stream, FScaleX);
     WriteValue<double>(stream, FScaleY);
-    const bool withHeader = FDICOMHeaderChanged && !forLocalDB;
+    const bool withHeader = FDICOMHeaderChanged && parts.Header;
     WriteValue<std::uint8_t>(stream, withHeader);
     if (withHeader)
         StreamWriteAnsiStr(stream, GetDicomDatasetText());
     SaveMeasurements(stream, *this);
     SaveOverlays(stream, *this);
     MeasuringToolList().SaveToStream(stream);
-    const bool withLut = FLUTTableChanged && !forLocalDB;
+    const bool withLut = FLUTTableChanged && parts.Lut;
     WriteValue<std::uint8_t>(stream, withLut);
     if (withLut) {
         WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));

@@ -47,6 +47,28 @@ void CopyDicomFrame(TByteSpan frame, std::uint8_t *bits, int width, int height, 
     }
 }
 
+TByteBuffer MakeDicomFrame(TByteSpan bits, int width, int height, int bitCount)
+{
+    const auto bytes = static_cast<std::size_t>(bitCount / 8);
+    const std::size_t frameRow = static_cast<std::size_t>(width) * std::min<std::size_t>(bytes, 3);
+    const auto bufferRow = static_cast<std::size_t>(ScanLineBytes(width, bitCount));
+    TByteBuffer frame(frameRow * static_cast<std::size_t>(height));
+    std::uint8_t *target = frame.Data();
+    for (int y = height - 1; y >= 0; --y, target += frameRow) {
+        const std::uint8_t *row = bits.data() + bufferRow * static_cast<std::size_t>(y);
+        if (bytes < 3) {
+            std::copy_n(row, frameRow, target);
+            continue;
+        }
+        for (std::size_t x = 0, i = 0; i < frameRow; x += bytes, i += 3) {
+            target[i] = row[x + 2];
+            target[i + 1] = row[x + 1];
+            target[i + 2] = row[x];
+        }
+    }
+    return frame;
+}
+
 TValueRange PixelRange(const TPixelSource &pixels)
 {
     switch (pixels.Format) {

@@ -15,21 +15,45 @@
 // Enumerations keep their order: the numbers are stored.
 
 enum TPaletteType : std::uint8_t {
-    tpGray, tpInvers, tp3Color, tp5Color, tp8Color, tpFlow, tpRedYellow, tpCustom
+    tpGray,
+    tpInvers,
+    tp3Color,
+    tp5Color,
+    tp8Color,
+    tpFlow,
+    tpRedYellow,
+    tpCustom
 };
 enum TProtocolType : std::uint8_t { ptProtUnknown, ptDiagnost, ptOperacya };
 enum TldbImageState : std::uint8_t { isSavedToServer, isImportedTemporary };
 enum TPhotometricInterpretation : std::uint8_t {
-    piUnknown, piMonochrome1, piMonochrome2, piRGB, piARGB, piYBR_FULL_422, piYBR_PARTIAL_422,
-    piYBR_FULL, piCMYK
+    piUnknown,
+    piMonochrome1,
+    piMonochrome2,
+    piRGB,
+    piARGB,
+    piYBR_FULL_422,
+    piYBR_PARTIAL_422,
+    piYBR_FULL,
+    piCMYK
 };
 enum TDicomImageDataType : std::uint8_t {
-    ditImage, ditOther, ditStructuredReport, ditSegmentationData, ditPDFData, ditStructuredReportWithImage
+    ditImage,
+    ditOther,
+    ditStructuredReport,
+    ditSegmentationData,
+    ditPDFData,
+    ditStructuredReportWithImage
 };
 enum TMPRtype : std::uint8_t { mprAxial, mprCoronar, mprSagital };
 enum TMGImageType : std::uint8_t { mgNone, mgRCC, mgLCC, mgRMLO, mgLMLO };
 enum TImageProcessProc : std::uint8_t {
-    ipRotate90Right, ipMirrorX, ipFragment, ipFilter, ipRotate90Left, ipMirrorY
+    ipRotate90Right,
+    ipMirrorX,
+    ipFragment,
+    ipFilter,
+    ipRotate90Left,
+    ipMirrorY
 };
 enum TImageRotateMode : std::uint8_t { rtmRight, rtmLeft };
 enum TImageMirrorMode : std::uint8_t { mrX, mrY }; // left and right, top and bottom
@@ -78,7 +102,7 @@ inline TPaletteData PaletteOf(const TIsobrData &data)
 struct TIsobrDataID {
     int NumberSerii = 0, NumberIsobr = 0;
     TDateTime DateTime = 0;
-    QString Marker;
+    QString Marker{};
     int MGIndex = 0;
     int NumberPhase = 0;
 };

@@ -107,6 +107,10 @@ void TIsobr::FreeIsobr()
     FImageProcessing.clear();
     FMeasuringToolList->Clear();
     FUnreadProperties.clear();
+    FMadeSeriesUID.clear();
+    FMadeInstanceUID.clear();
+    FExportedPixels.reset();
+    FChangedPixelsUID.clear();
     FLUTTableChanged = FDICOMHeaderChanged = false;
     FModified = FIsKino = FSummaKadrKino = FKinoLoaded = FTomoSyntesis = false;
     FScaleX = FScaleY = 1;

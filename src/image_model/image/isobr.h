@@ -7,8 +7,10 @@
 #include <QStringList>
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <span>
 #include <string>
@@ -27,6 +29,7 @@ class TIsobr;
 class TIsobrItemList;
 class TProtocolItem;
 class TSeriesItem;
+struct TBitmapHeader;
 struct TDisplayMapping;
 
 // Images, studies and series are shared by counted reference.
@@ -257,12 +260,39 @@ public:
     std::string GetDicomDatasetText(); // a file of the data set in memory; empty without one
     void SetDicomDatasetText(std::string_view text);
 
+    // As an object of its own: pixels as they are now, header, window; under a new UID when the
+    // pixels were changed. Of images that came without a data set a secondary capture is made.
+    void SaveToStreamDicom(TByteStream &stream, int transferSyntax);
+    void SaveToFileDicom(const QString &fileName); // as FormatExportDicomFiles says
+    void SaveToFileDicom(const QString &fileName, TFormatExportDicomFiles format);
+    void SaveToFileDicom(const QString &fileName, const QString &sourceAETitle);
+    void SaveToFileDicom(const QString &fileName, int transferSyntax, const QString &sourceAETitle = {});
+    std::unique_ptr<TDicomDataset> CreateDicomDatasetFromProtocol();
+
+    virtual IIsobr CloneIsobr();
+    virtual IIsobr CloneIsobrToPrint();            // its pixels wait in the study's local database
+    IIsobr CloneIsobrFrameFromKino(bool subtract); // a still; subtract: to take a mask from
+    // Becomes an image like the source, of another size, whose pixels are not filled.
+    void AssignHeader(TIsobr &source, int width, int height);
+    void CopyBits16to8(std::uint8_t *bits8, int widthByte8); // through the window; rows as stored
+
     // The user's changes to the look of the image, as databases and study packages keep them.
     // Setting never raises: a record that cannot be read changes nothing, and is kept. It then
     // is what ImageProperties gives; once the image was changed that raises.
     std::string ImageProperties();
     void SetImageProperties(std::string_view properties);
+    std::string ImagePropertiesSaveCD();     // for packages, whose pixels are as they are now
     std::string GetImagePropertiesLocalDB(); // which has header, look-up table and pixels beside it
+
+    // The whole image as one record of the archive. Reading takes every layout that was ever
+    // written; an unknown one leaves the image empty. What is damaged or cut off raises. Numbers,
+    // study and series are not in the record and stay.
+    void SaveImageToArhiveStream(TByteStream &stream);
+    void SaveImageToArhiveFile(const QString &fileName);
+    void LoadFromStreamArc(TByteStream &stream, bool loadDicomHeaderOnly = false);
+    void LoadFromBufferArhiv(TByteSpan data);
+    void LoadKinoFromArhivStream(TByteStream &stream, const QString &kinoFileName); // stills too
+    std::string GetDICOMHeaderFromArhivStream(TByteStream &stream);
 
     // The whole image as the study's local database keeps it. Afterwards its pixels are read
     // back from there.
@@ -316,7 +346,8 @@ private:
     void ReplaceBits(TByteBuffer bits);
     void ReloadPixels();
     void DropPixels();
-    void CreateKinoFile();
+    void CreateKinoFile(const QString &fileName = {});                // without a name a temporary one
+    void ForEachKinoFrame(const std::function<void(TByteSpan)> &use); // the shown one stays
     void FreeKinoFile();
 
     class TDrawing;
@@ -342,11 +373,29 @@ private:
     void WriteLocalRecord(TByteStream &stream);
     void WriteRecordWithoutPicture(TByteStream &stream);
     void ReadLocalRecord(TByteStream &stream, const QString &kinoFileName);
-    void ReadRecordWithoutPicture(TByteStream &stream);
-    void ReadBitmapHeader(TByteStream &stream);
-    std::string WriteImageProperties(bool forLocalDB);
+    bool ReadRecordWithoutPicture(TByteStream &stream);
+    std::string RecordHeaderText();
+    std::int32_t BitmapHeaderSize() const; // with its colours
+    void WriteBitmapHeader(TByteStream &stream, std::uint16_t planeFlags = 0) const;
+    bool TakeBitmapHeader(const TBitmapHeader &header);
+    void WriteKinoFields(TByteStream &stream) const;
+    void ReadKinoFields(TByteStream &stream);
+    void TakeDescription(TIsobr &source);
+    void BecomeNewObject();
+    std::unique_ptr<TDicomDataset> MakeDicomObject();
+    void AddDicomFrames(TDicomDataset &object);
+    std::string ExportedInstanceUID(const std::string &uid);
+    void SetMadeUIDs(TDicomAttributes &attributes);
+    class TArchiveReader;
+    void WriteArchiveHead(TByteStream &stream);
+    void ReadArchiveRecord(TByteStream &stream, bool headerOnly, const QString &kinoFileName);
+    struct TPropertyParts {
+        bool Header = true, Lut = true, Steps = true;
+    };
+    std::string WriteImageProperties(const TPropertyParts &parts);
     void ReadImageProperties(TByteStream &stream);
     void TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset);
+    void TakeDicomHeader(std::unique_ptr<TDicomDataset> dataset);
 
     // FLock guards the fields. Whoever draws holds FBitsLock shared, without FLock; whoever
     // replaces the pixels or the overlay plane holds it alone, after FLock.
@@ -386,6 +435,10 @@ private:
     std::unique_ptr<TDicomDataset> FDicomDataSet;
     TDicomHeaderData FDicomHeaderData;
     bool FDICOMHeaderChanged = false;
+    std::string FMadeSeriesUID, FMadeInstanceUID; // of an image without a data set
+    // The pixels (see PixelChanges) that have the data set's UID, or the other one.
+    std::optional<std::uint32_t> FExportedPixels;
+    std::string FChangedPixelsUID;
 
     TImageProcessProcedures FImageProcessing;
     const std::unique_ptr<ThxMeasuringToolList> FMeasuringToolList;

@@ -88,6 +88,7 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
         if (!Empty())
             DescribePixels(FDicomDataSet->Attributes(), BitCount());
         FillHeaderDataFromDicom();
+        FExportedPixels = FPixelChanges;
     } catch (...) {
         FreeIsobr();
         throw;

@@ -38,9 +38,23 @@ void TIsobr::MoveImageFrameFromKino(int frame)
     PixelsChanged();
 }
 
-void TIsobr::CreateKinoFile()
+void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use)
 {
-    FKinoFileName = MakeTempKinoFileName();
+    std::unique_ptr<TFileStream> own; // copies know the file, but have not opened it
+    if (!FKinoArhiveStream)
+        own = std::make_unique<TFileStream>(FKinoFileName, TFileMode::OpenRead);
+    TFileStream &file = own ? *own : *FKinoArhiveStream;
+    TByteBuffer frame(static_cast<std::size_t>(SizeIsobr()));
+    for (int i = 0; i < FKinoFrameCount; ++i) {
+        file.SetPosition(i * SizeIsobr());
+        file.ReadExactly(frame.Data(), frame.Size());
+        use(frame.Span());
+    }
+}
+
+void TIsobr::CreateKinoFile(const QString &fileName)
+{
+    FKinoFileName = fileName.isEmpty() ? MakeTempKinoFileName() : fileName;
     FKinoArhiveStream = std::make_unique<TFileStream>(FKinoFileName, TFileMode::Create);
     FIsKino = true;
     FNumberMinFrame = 0;

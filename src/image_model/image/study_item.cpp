@@ -86,6 +86,11 @@ QString TProtocolItem::GetProtocolIDStr() const
                              FProtocolData.NumberIsslImg);
 }
 
+std::string TProtocolItem::MadeStudyUID() const
+{
+    return FProtocolData.StudyUID.isEmpty() ? FNewStudyUID : FProtocolData.StudyUID.toStdString();
+}
+
 std::shared_ptr<TPixelStore> TProtocolItem::PixelsTempStore()
 {
     return FLocalDBProtocol->PixelsTempStore();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dicom/new_uid.h"
 #include "image_model/image/isobr.h"
 
 class TldbProtocolImages;
@@ -35,6 +36,8 @@ public:
 
     TImagesProtocolData2 &ProtocolData() { return FProtocolData; }
     const QString &StudyUID() const { return FProtocolData.StudyUID; }
+    // For objects made here of a study that no database numbers.
+    std::string MadeStudyUID() const;
     int SerialNumber() const { return FSerialNumber; }
     QString GetProtocolIDStr() const; // "type.card.study"
     TldbProtocolImages &LocalDB() { return *FLocalDBProtocol; }
@@ -43,6 +46,7 @@ public:
 private:
     TImagesProtocolData2 FProtocolData;
     int FSerialNumber = 0;
+    const std::string FNewStudyUID = NewUID();
     std::unique_ptr<TldbProtocolImages> FLocalDBProtocol;
 };
 

@@ -1,0 +1,274 @@
+#include "image_model/formats/archive_reader.h"
+
+#include "dicom/dataset.h"
+#include "image_model/formats/bitmap_header.h"
+#include "image_model/formats/dicom_text_record.h"
+#include "image_model/formats/jpeg_pixels.h"
+#include "image_model/formats/pixel_planes.h"
+#include "image_model/formats/unpacker.h"
+#include "image_model/image/dicom_frame.h"
+#include "image_model/image/palettes.h"
+#include "platform/record_fields.h"
+#include "platform/rounding.h"
+#include "platform/string_fields.h"
+
+#include <algorithm>
+#include <cstring>
+
+void TIsobr::LoadFromBufferArhiv(TByteSpan data)
+{
+    TViewStream stream(data);
+    LoadFromStreamArc(stream);
+}
+
+void TIsobr::LoadFromStreamArc(TByteStream &stream, bool loadDicomHeaderOnly)
+{
+    ReadArchiveRecord(stream, loadDicomHeaderOnly, {});
+}
+
+void TIsobr::LoadKinoFromArhivStream(TByteStream &stream, const QString &kinoFileName)
+{
+    ReadArchiveRecord(stream, false, kinoFileName);
+}
+
+void TIsobr::ReadArchiveRecord(TByteStream &stream, bool headerOnly, const QString &kinoFileName)
+{
+    const std::scoped_lock lock(FLock);
+    const TIsobrDataID id = FIsobrDataID; // the record has none
+    const bool wasKino = FIsKino;
+    FreeIsobr();
+    FIsobrDataID = id;
+    try {
+        TArchiveReader(*this, stream, headerOnly, kinoFileName).Read();
+    } catch (...) {
+        FreeIsobr();
+        FIsobrDataID = id;
+        throw;
+    }
+    FKinoLoaded = wasKino;
+    FModified = false;
+}
+
+std::string TIsobr::GetDICOMHeaderFromArhivStream(TByteStream &stream)
+{
+    LoadFromStreamArc(stream, true);
+    return GetDicomDatasetText();
+}
+
+TIsobr::TArchiveReader::TArchiveReader(TIsobr &image, TByteStream &stream, bool headerOnly,
+                                       const QString &kinoFileName)
+    : FImage(image),
+      FStream(stream),
+      FHeaderOnly(headerOnly),
+      FKinoFileName(kinoFileName),
+      FMeasurements(image)
+{
+}
+
+TIsobr::TArchiveReader::~TArchiveReader() = default;
+
+void TIsobr::TArchiveReader::Read()
+{
+    if (FImage.ReadRecordWithoutPicture(FStream))
+        return;
+    FHeader = ReadValue<TArchiveHeader>(FStream);
+    if (FHeader.Word >= FirstCurrentWord && FHeader.Word <= CurrentWord)
+        ReadCurrent();
+    else
+        ReadOlder();
+}
+
+void TIsobr::TArchiveReader::ReadCurrent()
+{
+    const auto length = ReadValue<std::int32_t>(FStream);
+    TBitmapHeader bitmap;
+    bitmap.LoadFromStream(FStream);
+    if (!FImage.TakeBitmapHeader(bitmap) || FHeader.ImageSize != FImage.SizeIsobr()
+        || length != TBitmapHeader::Length + 4 * bitmap.ColorsUsed)
+        RaiseDamagedImage();
+    FImage.FDIB.Colors.resize(static_cast<std::size_t>(bitmap.ColorsUsed));
+    TRawUnpacker raw(FStream);
+    ReadColors(raw);
+    FData = ReadValue<TIsobrData>(FStream);
+    ReadScales();
+    ReadDicomText();
+    if (FHeaderOnly) {
+        FImage.ReleaseImgRef();
+        FinishImage();
+        return;
+    }
+    if (bitmap.ColorsUsed > 0)
+        ReadLut();
+    FMeasurements.LoadMeasurements(FStream);
+    FImage.FIsKino = FHeader.PackKind == apkKino || FHeader.PackKind == apkAVI;
+    if (FImage.FIsKino)
+        FImage.ReadKinoFields(FStream);
+    if (FHeader.Word >= WordWithOverlays)
+        FMeasurements.LoadOverlays(FStream);
+    if (FHeader.Word >= WordWithTools)
+        FMeasurements.LoadTools(FStream);
+
+    switch (FHeader.PackKind) {
+    case apkRaw:
+        ReadPixels(raw, false);
+        break;
+    case apkZlib: {
+        TZlibUnpacker unpacker(FStream);
+        ReadPixels(unpacker, FImage.IsGrey16());
+        break;
+    }
+    case apkJpeg:
+        ReadJpeg();
+        break;
+    case apkKino:
+        ReadFrames(FHeader.KinoPack);
+        break;
+    case apkAVI:
+        ReadAVI();
+        break;
+    default:
+        RaiseDamagedImage();
+    }
+    FinishImage();
+}
+
+void TIsobr::TArchiveReader::ReadColors(TUnpacker &unpacker)
+{
+    TRGBPalette &colors = FImage.FDIB.Colors;
+    unpacker.ReadExactly(colors.data(), colors.size() * sizeof(TRGBQuad));
+}
+
+// Pixels that the packed data do not have are 0.
+void TIsobr::TArchiveReader::ReadPixels(TUnpacker &unpacker, bool inPlanes)
+{
+    std::span<std::uint8_t> bits = FImage.FDIB.Bits.Span();
+    TByteBuffer planes(inPlanes ? bits.size() : 0);
+    const std::span<std::uint8_t> target = inPlanes ? planes.Span() : bits;
+    std::ranges::fill(target.subspan(unpacker.Read(target.data(), target.size())), std::uint8_t{0});
+    unpacker.CheckEnd();
+    if (inPlanes)
+        JoinBytePlanes(planes.Span(), bits.data());
+}
+
+// The picture that comes out may have another depth than the one that went in.
+void TIsobr::TArchiveReader::ReadJpeg()
+{
+    const TByteBuffer file = FStream.ReadBuffer(static_cast<std::uint64_t>(FStream.BytesLeft()));
+    TJpegPixels pixels = DecodeJpegPixels(file.Span());
+    if (!FImage.CreateIsobrBuffer(pixels.Width, pixels.Height, pixels.BitCount))
+        RaiseDamagedImage();
+    FImage.WriteColorTable(MakeTypePalette(FData.TipPalette));
+    FImage.ReplaceBits(std::move(pixels.Bits));
+}
+
+void TIsobr::TArchiveReader::ReadFrames(TArchiveKinoPack pack)
+{
+    FImage.CreateKinoFile(FKinoFileName);
+    const auto frameSize = static_cast<std::size_t>(FImage.SizeIsobr());
+    std::size_t count = 0;
+    if (pack == akpJpeg) {
+        for (; count < static_cast<std::size_t>(std::max(FImage.FKinoFrameCount, 0)); ++count) {
+            const auto length = ReadValue<std::int32_t>(FStream);
+            const TByteBuffer file = FStream.ReadBuffer(static_cast<std::uint64_t>(std::max(length, 0)));
+            const TJpegPixels frame = DecodeJpegPixels(file.Span());
+            if (frame.BitCount != FImage.BitCount() || frame.Bits.Size() != frameSize)
+                RaiseDamagedImage();
+            FImage.FKinoArhiveStream->Write(frame.Bits.Data(), frameSize);
+        }
+    } else if (pack == akpZlib) {
+        TZlibUnpacker unpacker(FStream);
+        count = UnpackFrames(unpacker, FImage.IsGrey16());
+    } else if (pack == akpLZW) {
+        TLZWUnpacker unpacker(FStream);
+        count = UnpackFrames(unpacker, false);
+    } else {
+        TRawUnpacker unpacker(FStream);
+        count = UnpackFrames(unpacker, false);
+    }
+    if (count == 0)
+        RaiseDamagedImage();
+    FImage.FKinoFrameCount = static_cast<int>(count);
+    FImage.FKinoArhiveStream->Flush();
+    FImage.MoveImageFrameFromKino(0);
+}
+
+// Only whole frames count.
+std::size_t TIsobr::TArchiveReader::UnpackFrames(TUnpacker &unpacker, bool inPlanes)
+{
+    TByteBuffer frame(FImage.FDIB.Bits.Size()), packed(inPlanes ? frame.Size() : 0);
+    std::uint8_t *target = inPlanes ? packed.Data() : frame.Data();
+    std::size_t count = 0;
+    while (count < static_cast<std::size_t>(std::max(FImage.FKinoFrameCount, 0))
+           && unpacker.Read(target, frame.Size()) == frame.Size()) {
+        if (inPlanes)
+            JoinBytePlanes(packed.Span(), frame.Data());
+        FImage.FKinoArhiveStream->Write(frame.Data(), frame.Size());
+        ++count;
+    }
+    unpacker.CheckEnd();
+    return count;
+}
+
+void TIsobr::TArchiveReader::ReadAVI()
+{
+    throw std::runtime_error("Кино в формате AVI не поддерживается.");
+}
+
+void TIsobr::TArchiveReader::ReadScales()
+{
+    const auto scaleX = ReadValue<double>(FStream), scaleY = ReadValue<double>(FStream);
+    if (scaleX > 0 && scaleY > 0) {
+        FScaleX = scaleX;
+        FScaleY = scaleY;
+    }
+}
+
+void TIsobr::TArchiveReader::ReadDicomText()
+{
+    if (const std::string text = StreamReadAnsiStr(FStream); !text.empty())
+        FDicomHeader = ParseDicomDatasetText(text);
+}
+
+// Images without a table have a straight one, or zeros, in their record.
+void TIsobr::TArchiveReader::ReadLut()
+{
+    FLut.resize(ArchiveLutSize);
+    FStream.ReadExactly(FLut.data(), FLut.size());
+    const auto isStraight = [&] {
+        for (std::size_t i = 0; i < FLut.size(); ++i)
+            if (FLut[i] != i)
+                return false;
+        return true;
+    };
+    if (isStraight() || std::ranges::count(FLut, 0) == ArchiveLutSize)
+        FLut.clear();
+}
+
+void TIsobr::TArchiveReader::ComputeWindow()
+{
+    TValueRange range{0, 255};
+    if (FImage.IsGrey16())
+        range = PixelRange({FImage.BitsPtr(), FImage.PixelFormat(), FImage.Width(), FImage.Height()});
+    FImage.FIsobrData = FData;
+    FImage.SetWindowOfRange(range.Min, range.Max);
+    FData = FImage.FIsobrData;
+    FData.Pmin = range.Min;
+    FData.Pmax = range.Max;
+    FData.WCenter -= FData.RescaleIntercept;
+}
+
+void TIsobr::TArchiveReader::FinishImage()
+{
+    FImage.FIsobrData = FData;
+    FImage.FIsobrData.WCenter = TruncTo(static_cast<double>(FData.WCenter) + FData.RescaleIntercept);
+    FImage.FScaleX = FScaleX;
+    FImage.FScaleY = FScaleY;
+    ++FImage.FScaleChanges;
+    FImage.FLut = std::move(FLut);
+    if (FDicomHeader)
+        FImage.TakeDicomHeader(std::move(FDicomHeader));
+    if (FImage.FDicomHeaderData.Modality == "SR")
+        FImage.FDicomImageDataType = ditStructuredReportWithImage;
+    FMeasurements.MoveToImage();
+    FImage.FExportedPixels = FImage.FPixelChanges;
+}

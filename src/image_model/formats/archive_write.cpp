@@ -1,0 +1,107 @@
+#include "image_model/formats/archive_format.h"
+#include "image_model/formats/bitmap_header.h"
+#include "image_model/formats/jpeg_pixels.h"
+#include "image_model/formats/measurements.h"
+#include "image_model/formats/pixel_planes.h"
+#include "image_model/formats/unpacker.h"
+#include "image_model/image/isobr.h"
+#include "platform/data_stream.h"
+#include "platform/record_fields.h"
+#include "platform/string_fields.h"
+
+#include <QByteArray>
+
+#include <algorithm>
+#include <numeric>
+
+// An image with all that belongs to it as one record: in archive files and in the image
+// fields of databases.
+
+namespace {
+
+constexpr std::int64_t RoomForHead = 102400;
+
+void WriteSized(TByteStream &stream, const QByteArray &bytes)
+{
+    WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(bytes.size()));
+    stream.Write(bytes.constData(), static_cast<std::size_t>(bytes.size()));
+}
+
+TLUTData StoredLut(const TLUTData &lut)
+{
+    if (lut.size() == ArchiveLutSize)
+        return lut;
+    TLUTData identity(ArchiveLutSize);
+    std::iota(identity.begin(), identity.end(), std::uint8_t{0});
+    return identity;
+}
+
+} // namespace
+
+void TIsobr::SaveImageToArhiveFile(const QString &fileName)
+{
+    TFileStream file(fileName, TFileMode::Replace);
+    SaveImageToArhiveStream(file);
+    file.Commit();
+}
+
+void TIsobr::SaveImageToArhiveStream(TByteStream &stream)
+{
+    const std::scoped_lock lock(FLock);
+    if (Empty()) {
+        WriteRecordWithoutPicture(stream);
+        return;
+    }
+    const TImgRef reference(*this);
+    if (FDIB.Bits.Empty())
+        throw std::runtime_error("Пиксели изображения не загружены.");
+    if (auto *target = dynamic_cast<TStringStreamKIV *>(&stream))
+        target->SetCapacity(target->Size() + SizeIsobr() * (FIsKino ? std::max(FKinoFrameCount, 1) : 1)
+                            + RoomForHead);
+    const bool inColor = FDIB.BitCount > 16;
+    TArchiveHeader header{.Word = CurrentWord, .ImageSize = static_cast<std::int32_t>(SizeIsobr())};
+    header.PackKind = FIsKino ? apkKino : inColor ? apkJpeg : apkZlib;
+    if (FIsKino)
+        header.KinoPack = FDIB.BitCount == 24 ? akpJpeg : akpZlib;
+    WriteValue<TArchiveHeader>(stream, header);
+    WriteArchiveHead(stream);
+
+    if (header.PackKind == apkJpeg) {
+        const QByteArray file = EncodeJpegPixels(BitsPtr(), Width(), Height(), BitCount());
+        stream.Write(file.constData(), static_cast<std::size_t>(file.size()));
+    } else if (header.KinoPack == akpJpeg) {
+        ForEachKinoFrame([&](TByteSpan frame) {
+            WriteSized(stream, EncodeJpegPixels(frame.data(), Width(), Height(), BitCount()));
+        });
+    } else {
+        TZlibPacker packer(stream);
+        const auto write = [&](TByteSpan frame) {
+            packer.Write(IsGrey16() ? SplitBytePlanes(frame).Span() : frame);
+        };
+        if (FIsKino)
+            ForEachKinoFrame(write);
+        else
+            write(FDIB.Bits.Span());
+        packer.Finish();
+    }
+}
+
+void TIsobr::WriteArchiveHead(TByteStream &stream)
+{
+    const auto colors = static_cast<std::int32_t>(FDIB.Colors.size());
+    WriteValue<std::int32_t>(stream, TBitmapHeader::Length + 4 * colors);
+    WriteBitmapHeader(stream);
+    TIsobrData data = FIsobrData;
+    data.WCenter -= data.RescaleIntercept;
+    WriteValue<TIsobrData>(stream, data);
+    WriteValue<double>(stream, FScaleX);
+    WriteValue<double>(stream, FScaleY);
+    StreamWriteAnsiStr(stream, RecordHeaderText());
+    if (colors > 0)
+        stream.Write(StoredLut(FLut).data(), ArchiveLutSize);
+    SaveMeasurements(stream, *this);
+    if (FIsKino)
+        WriteKinoFields(stream);
+    SaveOverlays(stream, *this);
+    MeasuringToolList().SaveToStream(stream);
+}

@@ -1,0 +1,305 @@
+#include "image_model/formats/dicom_export.h"
+
+#include "database/dicom_text.h"
+#include "dicom/dataset.h"
+#include "dicom/new_uid.h"
+#include "dicom/pixel_data.h"
+#include "image_model/image/dicom_frame.h"
+#include "image_model/image/isobr.h"
+#include "image_model/image/study_item.h"
+#include "imaging/frame.h"
+#include "platform/code_page.h"
+#include "platform/temp_folder.h"
+
+#include <QImage>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <stdexcept>
+
+// Images as DICOM objects. All is written from a copy of the data set: others may be
+// reading the image's own.
+
+namespace {
+
+constexpr const char *SecondaryCapture = "1.2.840.10008.5.1.4.1.1.7";
+
+void SetIfPresent(TDicomAttributes &attributes, std::uint16_t group, std::uint16_t element, int value)
+{
+    if (attributes.GetItem(group, element))
+        attributes.AddVariant(group, element, value);
+}
+
+// In the character set that a text needs; the data set names it.
+void SetText(TDicomAttributes &attributes, std::uint16_t group, std::uint16_t element, const QString &text)
+{
+    std::string bytes = ToAnsi(text);
+    if (std::ranges::any_of(bytes, [](char c) { return c & 0x80; })) {
+        constexpr const char *utf8 = "ISO_IR 192";
+        attributes.AddVariant(0x0008, 0x0005, utf8);
+        bytes = EncodeDicomString(bytes, utf8);
+    }
+    attributes.AddVariant(group, element, bytes);
+}
+
+// An unknown date is an empty element.
+void SetDate(TDicomAttributes &attributes, std::uint16_t group, std::uint16_t element, TDateTime value)
+{
+    TDicomAttribute &item = attributes.Add(group, element);
+    if (value != 0)
+        item.SetAsDatetime(0, value);
+}
+
+bool Fits(TValueRange range, int bits, bool isSigned)
+{
+    const std::int64_t end = std::int64_t{1} << (isSigned ? bits - 1 : bits);
+    return range.Min >= (isSigned ? -end : 0) && range.Max < end;
+}
+
+// Values can have outgrown the bits that the data set knows of: differences, filled margins.
+void DescribeGrey(TDicomAttributes &attributes, int bits, bool isSigned, TValueRange range)
+{
+    if (attributes.getInteger(0x0028, 0x0002) != 1
+        || !attributes.GetString(0x0028, 0x0004).starts_with("MONOCHROME")) {
+        attributes.AddVariant(0x0028, 0x0002, 1);
+        attributes.AddVariant(0x0028, 0x0004, "MONOCHROME2");
+        attributes.Remove(0x0028, 0x0006);
+    }
+    const int stored = attributes.getInteger(0x0028, 0x0101);
+    if (attributes.getInteger(0x0028, 0x0100) == bits
+        && (attributes.getInteger(0x0028, 0x0103) != 0) == isSigned && stored > 0 && stored <= bits
+        && Fits(range, stored, isSigned))
+        return;
+    attributes.AddVariant(0x0028, 0x0100, bits);
+    attributes.AddVariant(0x0028, 0x0101, bits);
+    attributes.AddVariant(0x0028, 0x0102, bits - 1);
+    attributes.AddVariant(0x0028, 0x0103, isSigned);
+}
+
+TByteBuffer PackedRGB(const QImage &picture)
+{
+    const QImage rgb = picture.convertToFormat(QImage::Format_RGB888);
+    const auto rowBytes = static_cast<std::size_t>(rgb.width()) * 3;
+    TByteBuffer frame(rowBytes * static_cast<std::size_t>(rgb.height()));
+    for (int y = 0; y < rgb.height(); ++y)
+        std::memcpy(frame.Data() + rowBytes * static_cast<std::size_t>(y), rgb.constScanLine(y), rowBytes);
+    return frame;
+}
+
+} // namespace
+
+int ExportSyntax(TFormatExportDicomFiles format, int bitCount)
+{
+    if (format == dffImplicit)
+        return tsImplicitLittle;
+    if (format == dffPacked && (bitCount == 8 || bitCount == 16))
+        return tsJpegLosslessSV1;
+    if (format == dffPacked && bitCount == 24)
+        return tsJpegBaseline;
+    return tsExplicitLittle;
+}
+
+void TIsobr::SaveToStreamDicom(TByteStream &stream, int transferSyntax)
+{
+    const std::unique_ptr<TDicomDataset> object = MakeDicomObject();
+    if (object->Attributes().GetItem(0x7FE0, 0x0010))
+        object->SaveToStream(stream, {.TransferSyntax = transferSyntax});
+    else
+        object->SaveToStream(stream);
+}
+
+void TIsobr::SaveToFileDicom(const QString &fileName)
+{
+    SaveToFileDicom(fileName, FormatExportDicomFiles);
+}
+
+void TIsobr::SaveToFileDicom(const QString &fileName, TFormatExportDicomFiles format)
+{
+    SaveToFileDicom(fileName, ExportSyntax(format, BitCount()));
+}
+
+void TIsobr::SaveToFileDicom(const QString &fileName, const QString &sourceAETitle)
+{
+    SaveToFileDicom(fileName, ExportSyntax(FormatExportDicomFiles, BitCount()), sourceAETitle);
+}
+
+void TIsobr::SaveToFileDicom(const QString &fileName, int transferSyntax, const QString &sourceAETitle)
+{
+    const std::unique_ptr<TDicomDataset> object = MakeDicomObject();
+    if (!sourceAETitle.isEmpty())
+        object->InfoAttributes().AddVariant(0x0002, 0x0016, ToAnsi(sourceAETitle));
+    if (object->Attributes().GetItem(0x7FE0, 0x0010))
+        object->SaveToFile(fileName, {.TransferSyntax = transferSyntax});
+    else
+        object->SaveToFile(fileName);
+}
+
+std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
+{
+    const std::scoped_lock lock(FLock);
+    auto object = FDicomDataSet ? std::make_unique<TDicomDataset>() : CreateDicomDatasetFromProtocol();
+    if (FDicomDataSet) {
+        object->InfoAttributes().Assign(FDicomDataSet->InfoAttributes());
+        object->Attributes().Assign(FDicomDataSet->Attributes());
+    }
+    TDicomAttributes &attributes = object->Attributes();
+    if (!Empty()) {
+        SetIfPresent(attributes, 0x0028, 0x1050, WindowCenter());
+        SetIfPresent(attributes, 0x0028, 0x1051, WindowWidth());
+        SetIfPresent(attributes, 0x2809, 0x2000, WindowCenter()); // which go before those when read
+        SetIfPresent(attributes, 0x2809, 0x2001, WindowWidth());
+        AddDicomFrames(*object);
+        attributes.AddVariant(0x0008, 0x0018, ExportedInstanceUID(object->ImageUID()));
+    }
+    if (PatientAnonymization)
+        HidePatientName(attributes);
+    return object;
+}
+
+void TIsobr::AddDicomFrames(TDicomDataset &object)
+{
+    const TImgRef reference(*this);
+    if (FDIB.Bits.Empty())
+        throw std::runtime_error("Пиксели изображения не загружены.");
+    TDicomAttributes &attributes = object.Attributes();
+    TDicomAttribute &pixels = attributes.Add(0x7FE0, 0x0010);
+    const bool inColor = BitCount() != 8 && !IsGrey16();
+    TValueRange range{0, 0};
+    const auto frameOf = [&](TByteSpan bits) {
+        if (BitCount() < 8)
+            return PackedRGB(PlainPicture());
+        if (!inColor) {
+            const TValueRange frame = PixelRange({bits.data(), PixelFormat(), Width(), Height()});
+            range = {std::min(range.Min, frame.Min), std::max(range.Max, frame.Max)};
+        }
+        return MakeDicomFrame(bits, Width(), Height(), BitCount());
+    };
+
+    if (FIsKino) { // a film need not fit into memory
+        static std::atomic<int> number = 0;
+        const QString fileName = TempFolder() + "/export" + QString::number(++number) + ".raw";
+        object.SetStreamAndFileName(std::make_unique<TFileStream>(fileName, TFileMode::Create), fileName,
+                                    true);
+        TByteStream &file = *object.ImageStream();
+        std::int64_t frameSize = 0;
+        ForEachKinoFrame([&](TByteSpan bits) {
+            const TByteBuffer frame = frameOf(bits);
+            frameSize = static_cast<std::int64_t>(frame.Size());
+            file.Write(frame.Data(), frame.Size());
+        });
+        file.SetPosition(0);
+        for (int i = 0; i < FKinoFrameCount; ++i)
+            pixels.AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, frameSize, file));
+    } else {
+        pixels.AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, frameOf(FDIB.Bits.Span())));
+    }
+
+    attributes.AddVariant(0x0028, 0x0010, Height());
+    attributes.AddVariant(0x0028, 0x0011, Width());
+    if (inColor)
+        DescribeAsRGB(attributes);
+    else
+        DescribeGrey(attributes, BitCount(), IsGrey16() && !FDicomHeaderData.PixelRepresentation, range);
+    if (FIsKino)
+        attributes.AddVariant(0x0028, 0x0008, FKinoFrameCount);
+    else
+        SetIfPresent(attributes, 0x0028, 0x0008, 1);
+}
+
+// Other pixels are another object to every archive: under the old UID it would drop them or
+// replace the original.
+std::string TIsobr::ExportedInstanceUID(const std::string &uid)
+{
+    if (!FExportedPixels)
+        FExportedPixels = FPixelChanges;
+    if (FIsKino || *FExportedPixels == FPixelChanges)
+        return FChangedPixelsUID.empty() ? uid : FChangedPixelsUID;
+    FExportedPixels = FPixelChanges;
+    FChangedPixelsUID = NewUID();
+    return FChangedPixelsUID;
+}
+
+// Numbers name an image within its database only. Everywhere else they repeat: there the study
+// keeps one UID, and the image its own.
+void TIsobr::SetMadeUIDs(TDicomAttributes &attributes)
+{
+    const TImagesProtocolData2 study = FProtocolData ? FProtocolData->ProtocolData() : TImagesProtocolData2();
+    const int series = FIsobrDataID.NumberSerii, image = FIsobrDataID.NumberIsobr;
+    std::string studyUID, seriesUID, instanceUID;
+    if (study.DatabaseID != 0) {
+        studyUID = JoinUID(DicomImplementation().ClassUID, study.NumberKartProt, study.NumberIsslProt);
+        seriesUID = JoinUID(studyUID, series);
+        // Films and stills are numbered apart.
+        instanceUID = FIsKino ? JoinUID(studyUID, series, image, 1) : JoinUID(studyUID, series, image);
+    } else {
+        if (FMadeInstanceUID.empty()) {
+            FMadeInstanceUID = NewUID();
+            FMadeSeriesUID = FSeriesData ? ToAnsi(FSeriesData->SeriesData().SeriesUID) : std::string();
+            if (FMadeSeriesUID.empty())
+                FMadeSeriesUID = NewUID();
+        }
+        studyUID = FProtocolData ? FProtocolData->MadeStudyUID() : JoinUID(FMadeSeriesUID, 1);
+        seriesUID = FMadeSeriesUID;
+        instanceUID = FMadeInstanceUID;
+    }
+    attributes.AddVariant(0x0020, 0x000D, studyUID);
+    attributes.AddVariant(0x0020, 0x000E, seriesUID);
+    attributes.AddVariant(0x0008, 0x0018, instanceUID);
+}
+
+std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()
+{
+    const std::scoped_lock lock(FLock);
+    const bool hasStudy = FProtocolData != nullptr;
+    const TImagesProtocolData2 study = hasStudy ? FProtocolData->ProtocolData() : TImagesProtocolData2();
+    auto dataset = std::make_unique<TDicomDataset>();
+    TDicomAttributes &attributes = dataset->Attributes();
+    SetText(attributes, 0x0010, 0x0010,
+            TransliteratePatientName ? TransliteratePatientName(study.PatientName) : study.PatientName);
+    attributes.AddVariant(0x0010, 0x0020, std::to_string(hasStudy ? study.NumberKartProt : 1));
+    attributes.AddVariant(0x0010, 0x0040, study.PatientSex == u'ж' ? "F" : "M");
+    SetDate(attributes, 0x0010, 0x0030, std::trunc(study.PatientDateOfBirth));
+
+    attributes.AddVariant(0x0008, 0x0008, "ORIGINAL\\PRIMARY\\\\0001");
+    attributes.AddVariant(0x0008, 0x0016, SecondaryCapture);
+    attributes.AddVariant(0x0008, 0x0060, "SC");
+    attributes.AddVariant(0x0008, 0x0070, "Velmarin");
+    attributes.AddVariant(0x0020, 0x0010, std::to_string(study.NumberIsslProt));
+    SetMadeUIDs(attributes);
+    const TDateTime studyTime = hasStudy ? study.DateTimeIssl : NowDateTime();
+    for (const std::uint16_t element : {0x0020, 0x0021, 0x0022, 0x0023}) {
+        const TDateTime value = element == 0x0020 ? studyTime : FIsobrDataID.DateTime;
+        SetDate(attributes, 0x0008, element, std::trunc(value));
+        if (value != 0)
+            attributes.Add(0x0008, element + 0x0010).SetAsDatetime(0, std::abs(value - std::trunc(value)));
+    }
+    attributes.AddVariant(0x0020, 0x0011, FIsobrDataID.NumberSerii);
+    attributes.AddVariant(0x0020, 0x0013, FIsobrDataID.NumberIsobr);
+    if (Empty())
+        return dataset;
+
+    const bool isSigned = IsGrey16() && !FDicomHeaderData.PixelRepresentation;
+    attributes.AddVariant(0x0028, 0x0010, Height());
+    attributes.AddVariant(0x0028, 0x0011, Width());
+    if (BitCount() == 8 || IsGrey16()) {
+        DescribeGrey(attributes, BitCount(), isSigned, {});
+        attributes.AddVariant(0x0028, 0x1052, FIsobrData.RescaleIntercept);
+        attributes.Add(0x0028, 0x1053).SetAsFloat(0, FDicomHeaderData.RescaleSlope);
+        attributes.AddVariant(0x0028, 0x1054, "US");
+        attributes.AddVariant(0x0028, 0x1050, WindowCenter());
+        attributes.AddVariant(0x0028, 0x1051, WindowWidth());
+    } else {
+        DescribeAsRGB(attributes);
+    }
+    if (FIsKino)
+        attributes.AddVariant(0x0028, 0x0008, FKinoFrameCount);
+    if (BitCount() == 8 || IsGrey16()) {
+        attributes.AddVariant(0x0028, 0x0106, FIsobrData.Pmin);
+        attributes.AddVariant(0x0028, 0x0107, FIsobrData.Pmax);
+    }
+    TDicomAttribute &spacing = attributes.Add(0x0028, 0x0030);
+    spacing.SetAsFloat(0, FScaleY);
+    spacing.SetAsFloat(1, FScaleX);
+    return dataset;
+}

@@ -1,0 +1,156 @@
+#include "dicom/dataset.h"
+#include "image_model/formats/archive_format.h"
+#include "image_model/formats/bitmap_header.h"
+#include "image_model/formats/dicom_text_record.h"
+#include "image_model/formats/unpacker.h"
+#include "image_model/image/isobr.h"
+#include "platform/data_stream.h"
+#include "platform/record_fields.h"
+#include "platform/string_fields.h"
+
+#include <cmath>
+#include <stdexcept>
+
+// What the archive's records of an image and those of the local database have in common.
+
+namespace {
+
+std::string TextOf(TDicomDataset &dataset)
+{
+    TStringStreamKIV stream;
+    dataset.SaveToStream(stream);
+    return stream.DataString();
+}
+
+} // namespace
+
+std::string TIsobr::GetDicomDatasetText()
+{
+    const std::scoped_lock lock(FLock);
+    return FDicomDataSet ? TextOf(*FDicomDataSet) : std::string();
+}
+
+std::unique_ptr<TDicomDataset> ParseDicomDatasetText(std::string_view text)
+{
+    auto dataset = std::make_unique<TDicomDataset>();
+    TDataReadStream stream(text.data(), text.size());
+    try {
+        dataset->LoadFromStream(stream, false);
+    } catch (const std::exception &error) {
+        throw std::runtime_error(std::string("Ошибка чтения Dicom заголовка:") + error.what());
+    }
+    dataset->Attributes().Remove(0x7FE0, 0x0010);
+    return dataset;
+}
+
+void TIsobr::SetDicomDatasetText(std::string_view text)
+{
+    if (!text.empty())
+        TakeDicomDataset(ParseDicomDatasetText(text));
+}
+
+// For images whose display state is known already: the header brings a window, a look-up
+// table and scales of its own. Its table alone stays where there was none.
+void TIsobr::TakeDicomHeader(std::unique_ptr<TDicomDataset> dataset)
+{
+    const std::scoped_lock lock(FLock);
+    const TIsobrData data = FIsobrData;
+    const double scaleX = FScaleX, scaleY = FScaleY;
+    TLUTData lut = FLut;
+    const bool lutChanged = FLUTTableChanged;
+    TakeDicomDataset(std::move(dataset));
+    FIsobrData = data;
+    FScaleX = scaleX;
+    FScaleY = scaleY;
+    FLUTTableChanged = lutChanged;
+    if (!lut.empty())
+        FLut = std::move(lut);
+}
+
+void TIsobr::TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset)
+{
+    const std::scoped_lock lock(FLock);
+    FDicomDataSet = std::move(dataset);
+    FillHeaderDataFromDicom();
+}
+
+// Pictures made here may have no header yet, but nothing else in a record says that their
+// values have a sign.
+std::string TIsobr::RecordHeaderText()
+{
+    if (!FDicomDataSet && IsGrey16() && !FDicomHeaderData.PixelRepresentation)
+        return TextOf(*CreateDicomDatasetFromProtocol());
+    return GetDicomDatasetText();
+}
+
+void TIsobr::WriteRecordWithoutPicture(TByteStream &stream)
+{
+    stream.Write(NoPictureMark.data(), NoPictureMark.size());
+    WriteValue<char>(stream, '1');
+    WriteValue<TDicomImageDataType>(stream, FDicomImageDataType);
+    StreamWriteAnsiStr(stream, GetDicomDatasetText());
+}
+
+// False, and nothing read, for records of pictures.
+bool TIsobr::ReadRecordWithoutPicture(TByteStream &stream)
+{
+    const std::int64_t start = stream.Position();
+    char mark[NoPictureMark.size()];
+    stream.ReadExactly(mark, sizeof mark);
+    if (std::string_view(mark, sizeof mark) != NoPictureMark) {
+        stream.SetPosition(start);
+        return false;
+    }
+    const char version = ReadValue<char>(stream); // the oldest have a letter, and no type
+    const auto type =
+        version >= '0' && version <= '9' ? ReadValue<TDicomImageDataType>(stream) : ditStructuredReport;
+    SetDicomDatasetText(StreamReadAnsiStr(stream));
+    FDicomImageDataType = type;
+    return true;
+}
+
+std::int32_t TIsobr::BitmapHeaderSize() const
+{
+    return TBitmapHeader::Length + 4 * static_cast<std::int32_t>(FDIB.Colors.size());
+}
+
+void TIsobr::WriteBitmapHeader(TByteStream &stream, std::uint16_t planeFlags) const
+{
+    TBitmapHeader header{.Width = Width(),
+                         .Height = Height(),
+                         .BitCount = static_cast<std::uint16_t>(BitCount()),
+                         .Grey16 = IsGrey16(),
+                         .SizeImage = static_cast<std::int32_t>(SizeIsobr()),
+                         .ColorsUsed = static_cast<std::int32_t>(FDIB.Colors.size())};
+    header.Planes |= planeFlags;
+    header.SaveToStream(stream);
+    stream.Write(FDIB.Colors.data(), FDIB.Colors.size() * sizeof(TRGBQuad));
+}
+
+// Makes the buffer, with as many colours as the record has. False when it cannot be.
+bool TIsobr::TakeBitmapHeader(const TBitmapHeader &header)
+{
+    constexpr int mostColors = 256;
+    if (header.Planes != 1 || header.ColorsUsed < 0 || header.ColorsUsed > mostColors
+        || !CreateIsobrBuffer(header.Width, header.Height, header.BitCount, header.Grey16))
+        return false;
+    if (header.ColorsUsed > 0)
+        FDIB.Colors.resize(static_cast<std::size_t>(header.ColorsUsed));
+    return true;
+}
+
+void TIsobr::WriteKinoFields(TByteStream &stream) const
+{
+    WriteValue<std::int32_t>(stream, FKinoFrameCount);
+    WriteValue<double>(stream, FKinoFrameRate);
+    WriteValue<std::int32_t>(stream, FNumberMinFrame);
+}
+
+void TIsobr::ReadKinoFields(TByteStream &stream)
+{
+    FKinoFrameCount = ReadValue<std::int32_t>(stream);
+    FKinoFrameRate = ReadValue<double>(stream);
+    if (!std::isfinite(FKinoFrameRate))
+        FKinoFrameRate = 0;
+    FNumberMinFrame = ReadValue<std::int32_t>(stream);
+}

@@ -1,0 +1,201 @@
+#include "image_model/formats/dicom_export.h"
+#include "image_model/image/isobr.h"
+#include "image_model/image/isobr_list.h"
+#include "image_model/image/study_item.h"
+#include "image_model/made_dicom.h"
+#include "support/files.h"
+#include "support/programs.h"
+
+#include <QImage>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace {
+
+class DicomExport : public testing::Test {
+protected:
+    ~DicomExport() override { PatientAnonymization = false; }
+
+    QString File(const char *name) const { return Folder.filePath(name); }
+
+    QString Value(const char *file, const char *element) const
+    {
+        const QString line =
+            QString::fromUtf8(RunProgram("dcmdump", {"-q", "+U8", "+L", "+P", element, File(file)}));
+        return line.section('[', 1).section(']', 0, 0);
+    }
+
+    static IProtocolItem Study(int databaseID)
+    {
+        TImagesProtocolData2 study;
+        study.DatabaseID = databaseID;
+        study.NumberKartProt = 1234567;
+        study.NumberIsslProt = 12345;
+        study.PatientName = "Щукина Анна";
+        study.PatientSex = u'ж';
+        return std::make_shared<TProtocolItem>(study, 1);
+    }
+
+    static IIsobr Captured(const IProtocolItem &study, int number = 1, int bits = 8)
+    {
+        const auto image = std::make_shared<TIsobr>();
+        image->CreateIsobrBuffer(6, 4, bits);
+        std::fill_n(image->BitsPtr(), image->SizeIsobr(), std::uint8_t{60});
+        image->SetProtocol(study);
+        TIsobrDataID id;
+        id.NumberSerii = 1;
+        id.NumberIsobr = number;
+        image->SetDataID(id);
+        image->SetWindowWidth(255);
+        image->SetWindowCenter(127);
+        return image;
+    }
+
+    static IIsobr Film(const IProtocolItem &study, int bits = 8)
+    {
+        TIsobrItemList frames;
+        frames.Add(Captured(study, 1, bits));
+        frames.Add(Captured(study, 1, bits));
+        frames.Items(1)->SetPixels(0, 0, 200);
+        const auto film = std::make_shared<TIsobr>();
+        film->CreateImageKinoFromImageList(frames);
+        film->SetProtocol(study);
+        film->SetDataID(frames.Items(0)->DataID());
+        return film;
+    }
+
+    QTemporaryDir Folder;
+};
+
+} // namespace
+
+TEST_F(DicomExport, OtherProgramsShowThePicture)
+{
+    struct {
+        int Bits;
+        TFormatExportDicomFiles Format;
+        const char *Syntax;
+    } const cases[] = {
+        {8, dffExplicit, "LittleEndianExplicit"},
+        {8, dffImplicit, "LittleEndianImplicit"},
+        {8, dffPacked, "JPEGLossless:Non-hierarchical-1stOrderPrediction"},
+        {16, dffPacked, "JPEGLossless:Non-hierarchical-1stOrderPrediction"},
+        {24, dffPacked, "JPEGBaseline"},
+        {32, dffPacked, "LittleEndianExplicit"},
+        {24, dffImplicit, "LittleEndianImplicit"},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.Bits);
+        const IIsobr image = Captured(Study(-1), 1, one.Bits);
+        const int marked = one.Bits > 16 ? 0xFF8020 : 250;
+        for (int y = 0; y < 2; ++y)
+            for (int x = 3; x < 6; ++x)
+                image->SetPixels(x, y, marked);
+        image->SaveToFileDicom(File("a.dcm"), one.Format);
+        EXPECT_TRUE(RunProgram("dcmdump", {"+P", "0002,0010", File("a.dcm")}).contains(one.Syntax));
+        const bool packed = QString(one.Syntax).startsWith("JPEG");
+        if (packed)
+            RunProgram("dcmdjpeg", {File("a.dcm"), File("a.dcm")});
+        RunProgram("dcm2pnm", {"-O", "+op", "+Ww", "127", "255", File("a.dcm"), File("a.pnm")});
+        const QImage picture(File("a.pnm"));
+        ASSERT_EQ(picture.size(), QSize(6, 4));
+        const QRgb pixel = picture.pixel(4, 0), below = picture.pixel(4, 3);
+        if (one.Bits > 16) {
+            EXPECT_NEAR(qRed(pixel), 255, packed ? 40 : 0);
+            EXPECT_NEAR(qBlue(pixel), 32, packed ? 40 : 0);
+            EXPECT_GT(qRed(pixel), qBlue(pixel));
+        } else {
+            EXPECT_NEAR(qRed(pixel), 250, 1);
+        }
+        EXPECT_NEAR(qRed(below), one.Bits == 16 ? 255 : 60, packed ? 40 : 1);
+    }
+}
+
+TEST_F(DicomExport, EveryObjectOfAStudyHasItsUID)
+{
+    DicomImplementation().ClassUID = "1.2.826.0.1.3680043.10.1234.1234567890.12345"; // as long as ours
+    for (const int databaseID : {-1, 0}) {
+        const IProtocolItem study = Study(databaseID);
+        const IIsobr still = Captured(study), film = Film(study);
+        std::set<QString> uids, studies;
+        const std::vector<IIsobr> images{still, film, Captured(study, 2),
+                                         film->CloneIsobrFrameFromKino(false)};
+        for (const IIsobr &image : images) {
+            image->SaveToFileDicom(File("a.dcm"));
+            const QString uid = Value("a.dcm", "0008,0018");
+            EXPECT_LE(uid.size(), 64);
+            EXPECT_TRUE(uids.insert(uid).second) << uid.toStdString();
+            EXPECT_EQ(uid, Value("a.dcm", "0002,0003"));
+            studies.insert(Value("a.dcm", "0020,000D"));
+            image->SaveToFileDicom(File("a.dcm"));
+            EXPECT_EQ(uid, Value("a.dcm", "0008,0018")) << "the same picture";
+        }
+        EXPECT_EQ(studies.size(), 1u);
+        still->SetPixels(1, 1, 0);
+        still->SaveToFileDicom(File("a.dcm"));
+        const QString changed = Value("a.dcm", "0008,0018");
+        EXPECT_TRUE(uids.insert(changed).second) << "other pixels";
+        still->SaveToFileDicom(File("a.dcm"));
+        EXPECT_EQ(changed, Value("a.dcm", "0008,0018"));
+    }
+}
+
+TEST_F(DicomExport, NamesAreReadableElsewhereOrNowhere)
+{
+    const IIsobr image = Captured(Study(-1));
+    image->SaveToFileDicom(File("a.dcm"));
+    EXPECT_EQ(Value("a.dcm", "0010,0010"), "Щукина Анна");
+    EXPECT_EQ(Value("a.dcm", "0010,0030"), "") << "an unknown birth date";
+    EXPECT_EQ(Value("a.dcm", "0010,0040"), "F");
+
+    auto dicom = TMadeDicom{2, 2, 8}(std::vector<std::uint8_t>(4));
+    TDicomAttributes &attributes = dicom->Attributes();
+    attributes.AddVariant(0x0010, 0x0010, "Smith^John");
+    attributes.AddVariant(0x0010, 0x1001, "Smythe");
+    attributes.AddVariant(0x0020, 0x4000, "chest of SMITH JOHN");
+    attributes.AddVariant(0x0008, 0x103E, "chest");
+    attributes.Add(0x0008, 0x1140).AddItem().AddVariant(0x0010, 0x0010, "Smith^John");
+    const std::string secret = "..Smith^John..";
+    attributes.Add(0x0029, 0x1010)
+        .AddOBData(
+            TByteBuffer::CopyOf({reinterpret_cast<const std::uint8_t *>(secret.data()), secret.size()}));
+    TIsobr loaded;
+    loaded.LoadDicomImage(*dicom);
+    PatientAnonymization = true;
+    loaded.SaveToFileDicom(File("b.dcm"));
+    EXPECT_EQ(Value("b.dcm", "0010,0010"), "ANONYMOUS");
+    EXPECT_EQ(Value("b.dcm", "0008,103E"), "chest");
+    EXPECT_EQ(loaded.DicomDataset()->PatientName(), "Smith^John") << "in memory it stays";
+    EXPECT_FALSE(QString::fromLatin1(FileBytes(File("b.dcm"))).contains("SM", Qt::CaseInsensitive));
+    EXPECT_FALSE(loaded.ImagePropertiesSaveCD().find("mith") != std::string::npos);
+}
+
+TEST_F(DicomExport, ValuesKeepTheirSignAndRange)
+{
+    auto dicom = TMadeDicom{3, 2, 16}(std::vector<std::int16_t>{0, 1, 2, 3, 4, 5});
+    dicom->Attributes().AddVariant(0x0028, 0x0101, 12);
+    dicom->Attributes().AddVariant(0x0028, 0x0102, 11);
+    TIsobr image, copy;
+    image.LoadDicomImage(*dicom);
+    image.SetPixels(0, 0, -3000);
+    image.SetWindowCenter(-7);
+    image.SaveToFileDicom(File("a.dcm"), dffPacked);
+    copy.LoadFromFileDicom(File("a.dcm"));
+    EXPECT_EQ(copy.GetPixels(0, 0), -3000);
+    EXPECT_EQ(copy.GetPixels(2, 1), 5);
+
+    const IProtocolItem study = Study(-1);
+    const IIsobr film = Film(study, 16);
+    film->SetRescaleIntercept(-1024);
+    film->SaveToFileDicom(File("b.dcm"), QString("SENDER"));
+    EXPECT_EQ(Value("b.dcm", "0002,0016"), "SENDER");
+    copy.LoadFromFileDicom(File("b.dcm"));
+    EXPECT_EQ(copy.KinoFrameCount(), 2);
+    EXPECT_EQ(copy.RescaleIntercept(), -1024);
+    copy.MoveImageFrameFromKino(1);
+    EXPECT_EQ(copy.GetPixels(0, 0), 200 - 1024);
+    EXPECT_EQ(film->KinoCurrentFrame(), 0);
+}

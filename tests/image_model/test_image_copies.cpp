@@ -1,0 +1,68 @@
+#include "dicom/dataset.h"
+#include "image_model/image/isobr_list.h"
+#include "image_model/image/palettes.h"
+#include "support/study_images.h"
+
+namespace {
+
+class ImageCopies : public StudyImages {};
+
+} // namespace
+
+TEST_F(ImageCopies, HaveAllButTheSteps)
+{
+    const IProtocolItem study = MakeStudy(5);
+    const IIsobr image = MakeImage(study, *MakeSlice(1, 7, 4, -3), Numbered(2, 3, 45000.5));
+    image->SetWindowCenter(-5);
+    image->SetLut(MakeGammaModeLUT(5));
+    image->SetMarker("Метка");
+    const IIsobr copy = image->CloneIsobr();
+    EXPECT_EQ(PixelsOf(*copy), PixelsOf(*image));
+    EXPECT_EQ(copy->GetPixels(0, 0), -3 - 1024);
+    EXPECT_EQ(copy->ImagePropertiesSaveCD(), image->ImagePropertiesSaveCD());
+    EXPECT_EQ(copy->SOPInstanceUID(), image->SOPInstanceUID());
+    EXPECT_EQ(copy->Protocol(), study);
+    EXPECT_FALSE(copy->Modified());
+    copy->SetPixels(0, 0, 0);
+    copy->DicomDataset()->SetSeriesNumber(9);
+    EXPECT_EQ(image->GetPixels(0, 0), -3 - 1024);
+
+    TIsobr merged;
+    merged.AssignHeader(*image, 10, 20);
+    EXPECT_EQ(merged.Width(), 10);
+    EXPECT_EQ(merged.DicomDataset()->Attributes().getInteger(0x0028, 0x0010), 20);
+    EXPECT_EQ(merged.WindowCenter(), -5);
+    EXPECT_NE(merged.SOPInstanceUID(), image->SOPInstanceUID());
+}
+
+TEST_F(ImageCopies, ForPaperLetGoOfTheirPixels)
+{
+    const IProtocolItem study = MakeStudy(5);
+    TIsobrItemList frames;
+    for (int i = 0; i < 2; ++i)
+        frames.Add(MakeImage(study, *MakeSlice(i, 8, 4, 10 * i)));
+    const auto film = std::make_shared<TIsobr>();
+    film->CreateImageKinoFromImageList(frames);
+    film->SetProtocol(study);
+    film->MoveImageFrameFromKino(1);
+    const IIsobr copy = film->CloneIsobrToPrint();
+    EXPECT_FALSE(copy->IsKino());
+    copy->ReleaseImgRef();
+    EXPECT_EQ(copy->BitsPtr(), nullptr);
+    EXPECT_EQ(PixelsOf(*copy), PixelsOf(*frames.Items(1)));
+    EXPECT_EQ(film->KinoFrameCount(), 2);
+}
+
+TEST_F(ImageCopies, ToSubtractFromCanBeNegative)
+{
+    const auto image = std::make_shared<TIsobr>();
+    image->LoadDicomImage(*TMadeDicom{2, 1, 16}(std::vector<std::uint16_t>{5, 9}));
+    const IIsobr mask = image->CloneIsobrFrameFromKino(true);
+    const IIsobr still = image->CloneIsobrFrameFromKino(true);
+    mask->SetPixels(0, 0, 8);
+    still->SubstractImage(mask, 0, 0);
+    EXPECT_EQ(still->GetPixels(0, 0), -3);
+    EXPECT_NE(still->SOPInstanceUID(), mask->SOPInstanceUID());
+    still->FillHeaderDataFromDicom();
+    EXPECT_EQ(still->GetPixels(0, 0), -3);
+}
