@@ -76,7 +76,10 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream)
     } else {
         TZlibPacker packer(stream);
         const auto write = [&](TByteSpan frame) {
-            packer.Write(IsGrey16() ? SplitBytePlanes(frame).Span() : frame);
+            if (IsGrey16())
+                SplitBytePlanes(frame, [&](TByteSpan piece) { packer.Write(piece); });
+            else
+                packer.Write(frame);
         };
         if (FIsKino)
             ForEachKinoFrame(write);
