@@ -52,3 +52,64 @@ TEST_F(ImageProperties, RecordThatCannotBeReadIsKept)
     EXPECT_EQ(Image.ScaleX(), 3);
     EXPECT_EQ(Image.ImageProperties(), other.ImageProperties());
 }
+
+TEST_F(ImageProperties, EveryVersionIsRead)
+{
+    std::vector<std::int16_t> pixels(8);
+    for (int i = 0; i < 8; ++i)
+        pixels[static_cast<std::size_t>(i)] = static_cast<std::int16_t>(i);
+    for (std::uint16_t version = 1; version <= 6; ++version) {
+        SCOPED_TRACE(version);
+        TStringStreamKIV record = Head(version);
+        for (int list = 0; list < 4; ++list)
+            WriteValue<std::int32_t>(record, 0);
+        if (version <= 3) {
+            WriteValue<std::uint8_t>(record, 1);
+            record.Write(std::string(256, 'L').data(), 256);
+        }
+        if (version >= 2 && version <= 4) {
+            WriteValue<std::uint8_t>(record, 1); // right turns
+            WriteValue<std::uint8_t>(record, 1); // mirrored before
+        }
+        if (version >= 3)
+            WriteValue<std::uint16_t>(record, 0);
+        if (version >= 6)
+            WriteValue<std::int32_t>(record, 0);
+        if (version >= 5) {
+            WriteValue<std::uint8_t>(record, 0);
+            WriteValue<std::int32_t>(record, 2);
+            for (const std::uint8_t step : {1, 0}) { // the same two
+                WriteValue<std::uint8_t>(record, step);
+                record.Write("0123456789abcdef", 16);
+            }
+        }
+        Image.LoadDicomImage(*TMadeDicom{4, 2, 16}(pixels));
+        Image.SetImageProperties(record.DataString());
+        EXPECT_EQ(Image.WindowCenter(), 40);
+        EXPECT_EQ(Image.ScaleX(), 0.5);
+        EXPECT_EQ(Image.DataID().Marker, "М");
+        EXPECT_EQ(Image.Lut().size(), version <= 3 ? 256u : 0u);
+        if (version >= 2) {
+            EXPECT_EQ(Image.Width(), 2);
+            // 0 1 2 3    3 2 1 0    7 3
+            // 4 5 6 7    7 6 5 4    6 2 ...
+            EXPECT_EQ(Image.GetPixels(0, 0), 7 - 1024);
+            EXPECT_EQ(Image.GetPixels(1, 3), 0 - 1024);
+        }
+        // What is written is read back as the same, by a fresh image; a package has no steps.
+        TIsobr copy;
+        copy.LoadDicomImage(*TMadeDicom{4, 2, 16}(pixels));
+        const std::string written = Image.ImageProperties();
+        copy.SetImageProperties(written);
+        EXPECT_EQ(copy.ImageProperties(), written);
+        EXPECT_EQ(copy.GetPixels(1, 0), Image.GetPixels(1, 0));
+        copy.LoadDicomImage(*TMadeDicom{4, 2, 16}(pixels));
+        copy.SetImageProperties(Image.ImagePropertiesSaveCD());
+        EXPECT_EQ(copy.Width(), 4);
+        for (std::size_t length = 13; length < written.size(); ++length) {
+            copy.SetImageProperties(std::string_view(written).substr(0, length));
+            ASSERT_EQ(copy.ImageProperties().size(), length) << "kept, not taken";
+            ASSERT_EQ(copy.Width(), 4);
+        }
+    }
+}

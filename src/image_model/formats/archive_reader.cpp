@@ -6,7 +6,6 @@
 #include "image_model/formats/jpeg_pixels.h"
 #include "image_model/formats/pixel_planes.h"
 #include "image_model/formats/unpacker.h"
-#include "image_model/image/dicom_frame.h"
 #include "image_model/image/palettes.h"
 #include "platform/record_fields.h"
 #include "platform/rounding.h"
@@ -246,14 +245,9 @@ void TIsobr::TArchiveReader::ReadLut()
 
 void TIsobr::TArchiveReader::ComputeWindow()
 {
-    TValueRange range{0, 255};
-    if (FImage.IsGrey16())
-        range = PixelRange({FImage.BitsPtr(), FImage.PixelFormat(), FImage.Width(), FImage.Height()});
     FImage.FIsobrData = FData;
-    FImage.SetWindowOfRange(range.Min, range.Max);
+    FImage.CalculateMinMax();
     FData = FImage.FIsobrData;
-    FData.Pmin = range.Min;
-    FData.Pmax = range.Max;
     FData.WCenter -= FData.RescaleIntercept;
 }
 

@@ -10,6 +10,7 @@
 #include <optional>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 
 // What the user can change of an image without touching its pixels, as a record that
 // databases and study packages keep beside the image.
@@ -23,6 +24,39 @@ TLUTData ReadLut(TByteStream &stream, std::int32_t size)
 {
     const TByteBuffer bytes = stream.ReadBuffer(static_cast<std::uint64_t>(std::max(size, 0)));
     return {bytes.Data(), bytes.Data() + bytes.Size()};
+}
+
+// 17 bytes a step: what was done, and with which rectangle or filter.
+void WriteSteps(TByteStream &stream, const TImageProcessProcedures &steps)
+{
+    WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(steps.size()));
+    for (const TImageProcessItem &step : steps) {
+        WriteValue<TImageProcessProc>(stream, step.Proc);
+        WriteValue<TRect>(stream, step.Proc == ipFilter ? TRect{step.FilterID, 0, 0, 0} : step.Fragment);
+    }
+}
+
+TImageProcessProcedures ReadSteps(TByteStream &stream)
+{
+    TImageProcessProcedures steps;
+    for (auto count = ReadValue<std::int32_t>(stream); count > 0; --count) {
+        TImageProcessItem &step = steps.emplace_back();
+        step.Proc = ReadValue<TImageProcessProc>(stream);
+        step.Fragment = ReadValue<TRect>(stream);
+        if (step.Proc == ipFilter)
+            step.FilterID = std::exchange(step.Fragment, {}).Left;
+    }
+    return steps;
+}
+
+// Older records count right turns, which follow a mirroring.
+TImageProcessProcedures ReadOlderSteps(TByteStream &stream)
+{
+    const auto turns = ReadValue<std::uint8_t>(stream), mirrored = ReadValue<std::uint8_t>(stream);
+    TImageProcessProcedures steps(turns, {.Proc = ipRotate90Right});
+    if (mirrored)
+        steps.insert(steps.begin(), {.Proc = ipMirrorX});
+    return steps;
 }
 
 [[noreturn]] void RaiseUnknownFormat()
@@ -82,7 +116,8 @@ std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
         WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));
         stream.Write(FLut.data(), FLut.size());
     }
-    WriteValue<std::int32_t>(stream, 0); // turns and other changes to the pixels
+    CompactImageProcessing();
+    WriteSteps(stream, parts.Steps ? FImageProcessing : TImageProcessProcedures());
     return stream.DataString();
 }
 
@@ -126,8 +161,9 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     std::optional<TLUTData> lut;
     if (version <= 3 && ReadValue<std::uint8_t>(stream))
         lut = ReadLut(stream, 256);
-    if (version >= 2 && version <= 4 && ReadValue<std::uint16_t>(stream) != 0) // turns and mirroring
-        RaiseUnknownFormat();
+    TImageProcessProcedures steps;
+    if (version >= 2 && version <= 4)
+        steps = ReadOlderSteps(stream);
     if (version >= 3)
         measurements.LoadOverlays(stream);
     if (version >= 6)
@@ -135,8 +171,7 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     if (version >= 5) {
         if (ReadValue<std::uint8_t>(stream))
             lut = ReadLut(stream, ReadValue<std::int32_t>(stream));
-        if (ReadValue<std::int32_t>(stream) > 0) // changes to the pixels
-            RaiseUnknownFormat();
+        steps = ReadSteps(stream);
     }
 
     FIsobrDataID.Marker = marker;
@@ -154,4 +189,6 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     if (lut)
         SetLut(std::move(*lut));
     measurements.MoveToImage();
+    SetImageProcessing(std::move(steps));
+    ReplayImageProcessing();
 }

@@ -85,6 +85,8 @@ void TIsobr::RestorePrimaryImageData()
     FMeasuringToolList->LoadFromStream(tools);
     FImageProcessing.clear();
     PixelsChanged();
+    FExportedPixels = FPixelChanges; // the original's again, and so is their UID
+    FChangedPixelsUID.clear();
     ++FScaleChanges;
     FModified = true;
     if (FIsKino)
