@@ -91,8 +91,7 @@ TEST_F(ImageProperties, EveryVersionIsRead)
         EXPECT_EQ(Image.Lut().size(), version <= 3 ? 256u : 0u);
         if (version >= 2) {
             EXPECT_EQ(Image.Width(), 2);
-            // 0 1 2 3    3 2 1 0    7 3
-            // 4 5 6 7    7 6 5 4    6 2 ...
+            // 0 1 2 3 over 4 5 6 7 was mirrored and turned to 7 3, 6 2, 5 1, 4 0.
             EXPECT_EQ(Image.GetPixels(0, 0), 7 - 1024);
             EXPECT_EQ(Image.GetPixels(1, 3), 0 - 1024);
         }

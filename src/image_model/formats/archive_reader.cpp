@@ -210,7 +210,12 @@ std::size_t TIsobr::TArchiveReader::UnpackFrames(TUnpacker &unpacker, bool inPla
 
 void TIsobr::TArchiveReader::ReadAVI()
 {
-    throw std::runtime_error("Кино в формате AVI не поддерживается.");
+    FImage.CreateKinoFile(FKinoFileName);
+    std::vector<std::uint8_t> piece(2 << 20);
+    while (const std::size_t count = FStream.Read(piece.data(), piece.size()))
+        FImage.FKinoArhiveStream->Write(piece.data(), count);
+    FImage.FKinoArhiveStream->Flush();
+    FImage.AttachKinoAVIFile(FImage.FKinoFileName);
 }
 
 void TIsobr::TArchiveReader::ReadScales()

@@ -26,6 +26,11 @@ TLUTData ReadLut(TByteStream &stream, std::int32_t size)
     return {bytes.Data(), bytes.Data() + bytes.Size()};
 }
 
+[[noreturn]] void RaiseUnknownFormat()
+{
+    throw std::runtime_error("Неизвестный формат свойств изображения.");
+}
+
 // 17 bytes a step: what was done, and with which rectangle or filter.
 void WriteSteps(TByteStream &stream, const TImageProcessProcedures &steps)
 {
@@ -43,6 +48,8 @@ TImageProcessProcedures ReadSteps(TByteStream &stream)
         TImageProcessItem &step = steps.emplace_back();
         step.Proc = ReadValue<TImageProcessProc>(stream);
         step.Fragment = ReadValue<TRect>(stream);
+        if (step.Proc > ipMirrorY)
+            RaiseUnknownFormat();
         if (step.Proc == ipFilter)
             step.FilterID = std::exchange(step.Fragment, {}).Left;
     }
@@ -57,11 +64,6 @@ TImageProcessProcedures ReadOlderSteps(TByteStream &stream)
     if (mirrored)
         steps.insert(steps.begin(), {.Proc = ipMirrorX});
     return steps;
-}
-
-[[noreturn]] void RaiseUnknownFormat()
-{
-    throw std::runtime_error("Неизвестный формат свойств изображения.");
 }
 
 } // namespace

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::uint16_t TomoSyntesisPlanes = 0x1000;
-enum TKinoKind : std::uint8_t { kkStill, kkFrameFile };
+enum TKinoKind : std::uint8_t { kkStill, kkFrameFile, kkAVIFile };
 
 void WriteNumbers(TByteStream &stream, const TIsobrDataID &id)
 {
@@ -122,10 +122,15 @@ void TIsobr::ReadLocalRecord(TByteStream &stream, const QString &kinoFileName)
     FExportedPixels = FPixelChanges;
     SetImageProperties(properties);
     FIsobrDBID.LoadFromStream(stream);
-    FIsKino = ReadValue<TKinoKind>(stream) != kkStill;
+    const auto kind = ReadValue<TKinoKind>(stream);
+    FIsKino = kind != kkStill;
     if (!FIsKino)
         return;
     ReadKinoFields(stream);
+    if (kind == kkAVIFile) {
+        AttachKinoAVIFile(kinoFileName);
+        return;
+    }
     FKinoArhiveStream = std::make_unique<TFileStream>(kinoFileName, TFileMode::OpenReadWrite);
     FKinoFileName = kinoFileName;
 }

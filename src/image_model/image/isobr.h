@@ -348,6 +348,7 @@ private:
     void DropPixels();
     void CreateKinoFile(const QString &fileName = {});                // without a name a temporary one
     void ForEachKinoFrame(const std::function<void(TByteSpan)> &use); // the shown one stays
+    void AttachKinoAVIFile(const QString &fileName);
     void FreeKinoFile();
 
     class TDrawing;

@@ -60,6 +60,12 @@ void TIsobr::CreateKinoFile(const QString &fileName)
     FNumberMinFrame = 0;
 }
 
+// Its frames are packed: read as a file of plain ones they would be noise.
+void TIsobr::AttachKinoAVIFile(const QString &fileName)
+{
+    throw std::runtime_error("Чтение кино в формате AVI не поддерживается: " + fileName.toStdString());
+}
+
 // Copies of a cine image know its file but have not opened it: it is not theirs to delete.
 void TIsobr::FreeKinoFile()
 {
