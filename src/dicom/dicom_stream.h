@@ -78,6 +78,7 @@ public:
     bool UseUndefineLength = false;
     int OnlyCurrentFrame = -1;
     bool LoadFrameInThread = false;
+    bool IsMessage = false;    // from a peer, which has sent all of it or else failed
     bool SignedPixels = false; // as read so far: decides the sign of values that are "US or SS"
     int Depth = 0;             // sequences around the place that is read or written
 

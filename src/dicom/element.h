@@ -90,6 +90,7 @@ public:
     TFrames &Frames();
     const TFrames &Frames() const;
     void AddFrame(std::unique_ptr<TDicomImageData> frame);
+    bool IsCutOff = false; // the file ended inside the frames
 
     // The wire form. The readers answer false for an element to be dropped: its
     // bytes are passed over and reading can go on behind it.

@@ -81,6 +81,8 @@ public:
     void SetMultiSelected(int n, bool value);
     void DoAfterLoad();
     void DoAfterLoad(const TDicomAttributes &source);
+    // For frames that stay in a stream which nobody else keeps.
+    void KeepStream(std::unique_ptr<TByteStream> stream) { FStream = std::move(stream); }
 
     TOnSelectChangeEvent OnSelectChange;
     TOnReadAttributeEvent OnReadAttribute;
@@ -104,6 +106,7 @@ private:
     TDicomAttribute &AddByID(int id);
     int Find(std::uint32_t tag) const;
 
+    std::unique_ptr<TByteStream> FStream;
     mutable std::vector<std::unique_ptr<TDicomAttribute>> FList;
     mutable bool FChanged = false;
     std::unique_ptr<TDicomImage> FImageData;

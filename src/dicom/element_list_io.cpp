@@ -129,6 +129,7 @@ void TDicomAttributes::ReadDataPDUCommand(std::int64_t from, TByteStream &stream
 void TDicomAttributes::ReadDataPDUData(std::int64_t from, TByteStream &stream, int syntax, bool keepInStream)
 {
     TDicomStream in(stream, syntax);
+    in.IsMessage = true;
     in.KeepImageDataInStream = keepInStream;
     in.SetPosition(from);
     const auto use = [&](std::unique_ptr<TDicomAttribute> element) {

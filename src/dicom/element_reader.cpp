@@ -206,7 +206,7 @@ bool TDicomAttribute::readVRData(TDicomStream &stream, std::uint32_t length)
         } catch (const std::exception &error) {
             throw std::runtime_error(Failure("ReadSQofOB_OW:", error, *this));
         }
-        return GetCount() > 0;
+        return GetCount() > 0 || IsCutOff;
     }
     if (length == UndefinedLength) {
         std::ranges::fill(FWireVR, '\0');

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <stdexcept>
 
 namespace {
 
@@ -96,11 +97,20 @@ bool IsOffsetTable(TDicomStream &stream, std::uint32_t length)
     return result;
 }
 
-bool HoldsWholeValue(TDicomStream &stream, std::uint32_t length)
+// A file that was cut off inside its pixel data still shows its header. Anything else
+// that is too short has failed.
+void MarkCutOff(TDicomAttribute &element, const TDicomStream &stream)
 {
-    // A file that was cut off inside its pixel data still shows its header.
-    if (!stream.Stream().IsFile() || length <= stream.BytesLeft())
+    if (stream.IsMessage || !stream.Stream().IsFile())
+        throw std::runtime_error("Stream read error");
+    element.IsCutOff = true;
+}
+
+bool HoldsWholeValue(TDicomAttribute &element, TDicomStream &stream, std::uint32_t length)
+{
+    if (length <= stream.BytesLeft())
         return true;
+    MarkCutOff(element, stream);
     stream.SetPosition(stream.Position() + stream.BytesLeft());
     return false;
 }
@@ -144,7 +154,7 @@ void ReadOBData(TDicomAttribute &element, TDicomStream &stream, std::uint32_t le
         if (stream.BigEndian())
             SwapBytes(bytes.Span(), element.WordSize());
         element.AddOBData(std::move(bytes));
-    } else if (length != 0 && HoldsWholeValue(stream, length)) {
+    } else if (length != 0 && HoldsWholeValue(element, stream, length)) {
         ReadNativeFrames(element, stream, length);
     }
 }
@@ -155,22 +165,26 @@ void ReadFragmentItems(TDicomAttribute &element, TDicomStream &stream)
     const bool loadNow = stream.LoadFrameInThread && stream.Stream().IsFile();
     // Fragments in a native syntax are compressed in a way that nobody told.
     const int syntax = IsNativeSyntax(stream.TransferSyntax) ? int{tsUnknown} : stream.TransferSyntax;
+    bool ended = false;
     for (bool first = true; stream.BytesLeft() > 0; first = false) {
         const std::uint32_t tag = stream.ReadTag();
+        ended = tag != ItemTag;
         if (tag == SequenceDelimiterTag)
             stream.skipBytes(4);
-        if (tag != ItemTag)
+        if (ended)
             break;
         const std::uint32_t length = stream.ReadInt32();
         if (!pixels)
             ReadOBData(element, stream, length);
-        else if (!HoldsWholeValue(stream, length))
+        else if (!HoldsWholeValue(element, stream, length))
             break;
         else if (first && IsOffsetTable(stream, length))
             stream.skipBytes(length);
         else
             AddFrame(element, stream, syntax, length, stream.KeepImageDataInStream && !loadNow);
     }
+    if (pixels && !ended && !element.IsCutOff && (stream.IsMessage || stream.Stream().IsFile()))
+        MarkCutOff(element, stream);
     if (pixels && loadNow && element.Parent() && element.Parent()->OnLoadFrameFinish)
         element.Parent()->OnLoadFrameFinish(element);
 }

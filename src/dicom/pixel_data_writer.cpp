@@ -67,6 +67,7 @@ private:
     void WriteEncapsulated();
     void WriteFrame(std::size_t index, bool withLength);
     void WriteStoredFrame(const TDicomImageData &frame, bool withLength);
+    void CopyStoredFrame(const TDicomImageData::TStoredPlace &place, bool withLength);
     void WriteTranscodedFrame(std::size_t index, bool withLength);
     void CorrectHeader(std::string_view vr, std::uint32_t length);
 
@@ -151,9 +152,15 @@ void TPixelWriter::WriteFrame(std::size_t index, bool withLength)
 
 void TPixelWriter::WriteStoredFrame(const TDicomImageData &frame, bool withLength)
 {
+    const bool swap =
+        FSampleSize > 1 && (frame.TransferSyntax() == tsExplicitBig) != (FSyntax == tsExplicitBig);
+    if (frame.IsInStream() && !swap) {
+        CopyStoredFrame(frame.StoredPlace(), withLength);
+        return;
+    }
     TByteBuffer holder;
     TByteSpan bytes = frame.StoredBytes(holder);
-    if (FSampleSize > 1 && (frame.TransferSyntax() == tsExplicitBig) != (FSyntax == tsExplicitBig)) {
+    if (swap) {
         holder = Swapped(bytes, FSampleSize);
         bytes = holder.Span();
     }
@@ -161,6 +168,23 @@ void TPixelWriter::WriteStoredFrame(const TDicomImageData &frame, bool withLengt
         WritePadded(FStream, bytes, true);
     else
         FStream.Stream().Write(bytes.data(), bytes.size());
+}
+
+// In pieces: a frame can be larger than what is left of the memory.
+void TPixelWriter::CopyStoredFrame(const TDicomImageData::TStoredPlace &place, bool withLength)
+{
+    constexpr std::int64_t pieceSize = 1 << 20;
+    if (withLength)
+        FStream.WriteInt32(CheckedLength(static_cast<std::uint64_t>(place.Length + place.Length % 2)));
+    TByteBuffer piece(static_cast<std::size_t>(std::min(place.Length, pieceSize)));
+    place.Stream->SetPosition(place.Position);
+    for (std::int64_t left = place.Length; left > 0; left -= pieceSize) {
+        const auto count = static_cast<std::size_t>(std::min(left, pieceSize));
+        place.Stream->ReadExactly(piece.Data(), count);
+        FStream.Stream().Write(piece.Data(), count);
+    }
+    if (withLength && place.Length % 2)
+        FStream.Stream().Write("", 1);
 }
 
 void TPixelWriter::WriteTranscodedFrame(std::size_t index, bool withLength)

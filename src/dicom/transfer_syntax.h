@@ -28,6 +28,11 @@ constexpr bool IsLossyJpegSyntax(int syntax)
     return syntax == tsJpegBaseline || syntax == tsJpegExtended;
 }
 
+constexpr bool IsLossySyntax(int syntax)
+{
+    return IsLossyJpegSyntax(syntax) || syntax == tsJpegLSNearLossless || syntax == tsJpeg2000;
+}
+
 constexpr bool IsJpegSyntax(int syntax)
 {
     return IsLossyJpegSyntax(syntax) || syntax == tsJpegLosslessSV1
