@@ -19,7 +19,8 @@ public:
     {
         // Bound but not listening: the program can take the port, and the system gives it to nobody else.
         TQWSock reserved;
-        reserved.Listen({.ConnectionLess = true});
+        if (!reserved.Listen({.ConnectionLess = true}))
+            throw std::runtime_error("no port is free");
         FPort = reserved.LocalPort();
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         if (noDelay)

@@ -183,7 +183,7 @@ TEST(AssociationLimits, UselessPduSizesAreRefused)
     TAssociated sides(DefaultMaxPduSize, 6);
     EXPECT_FALSE(sides.Requester.SendDataPdu(EchoContext, *createEchoRequest(1, Verification),
                                              static_cast<TDicomAttributes *>(nullptr)));
-    EXPECT_EQ(sides.Requester.ErrorMsg, "The peer's PDUs are too short: 6");
+    EXPECT_EQ(sides.Requester.ErrorMsg, "Сервер принимает только слишком короткие блоки данных, байт: 6");
 }
 
 TEST(AssociationLimits, DamagedPdusRaiseAndTakeNoMemory)
@@ -196,14 +196,14 @@ TEST(AssociationLimits, DamagedPdusRaiseAndTakeNoMemory)
         std::string Pdu;
         const char *Failure;
     } cases[] = {
-        {DataPdu("\1\2\3"), "doesn't fit"},
-        {DataPdu(Number(1) + "\1\3"), "doesn't fit"},
-        {DataPdu(huge + "\1\3" + std::string(100, ' ')), "doesn't fit"},
+        {DataPdu("\1\2\3"), "длиннее своего блока"},
+        {DataPdu(Number(1) + "\1\3"), "длиннее своего блока"},
+        {DataPdu(huge + "\1\3" + std::string(100, ' ')), "длиннее своего блока"},
         {std::string("\4\0", 2) + huge + Number(0x7FFFFFFF - 4) + "\1\3" + std::string(100000, ' '),
-         "too long"},
+         "слишком длинная команда"},
         {std::string("\4\0", 2) + huge + Number(0x7FFFFFFF - 4) + "\1\2" + std::string(100000, ' '),
          "time out"},
-        {DataPdu(command + command), "two messages"},
+        {DataPdu(command + command), "два сообщения"},
         {DataPdu(Value(StoreContext, 2, "data")), "without a command"},
         {DataPdu(command + Value(99, 2, "data")), "not present in Acknowledge"},
         {DataPdu(command
@@ -281,7 +281,7 @@ TEST(FamilyServices, FilesGoThereAndBack)
         }
         const auto command = association.PrepareResponseCommand();
         command->AddVariant(0x0000, ceStatus, 0);
-        association.ResponseDataPdu(*command, &answer);
+        EXPECT_TRUE(association.ResponseDataPdu(*command, &answer));
         association.Clear();
     });
     TBrlDicomConnection connection;

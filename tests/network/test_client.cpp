@@ -67,7 +67,7 @@ TEST(Client, ReportsWhatThePeerRefuses)
     const auto picture = Picture(1);
     const auto failure = [&](const QStringList &options) {
         const TStoreScp server(options);
-        return ErrorOf([&] { server.Connection()->C_STORAGE(picture->Attributes()); });
+        return ErrorOf([&] { (void)server.Connection()->C_STORAGE(picture->Attributes()); });
     };
     EXPECT_NE(failure({"--refuse"}).find("[reject, result: "), std::string::npos) << failure({"--refuse"});
     EXPECT_NE(failure({"--abort-after"}).find("Receive abort from server  [abort, "), std::string::npos);
@@ -78,7 +78,7 @@ TEST(Client, ReportsWhatThePeerRefuses)
     connection->addPresentationContext(0x1027);
     connection->addPresentationContext(SecondaryCapture);
     const std::string refused =
-        ErrorOf([&] { connection->N_CREATE(0x1027, "1.2", std::make_unique<TDicomAttributes>()); });
+        ErrorOf([&] { (void)connection->N_CREATE(0x1027, "1.2", std::make_unique<TDicomAttributes>()); });
     EXPECT_NE(refused.find("no accepted presentation context"), std::string::npos) << refused;
     EXPECT_TRUE(connection->C_STORAGE(picture->Attributes())); // usable again
 }
@@ -90,12 +90,13 @@ TEST(Client, PeersThatAreNotThere)
     ASSERT_TRUE(nobody.Listen({.ConnectionLess = true})); // keeps the port, takes no connections
     connection.Port = nobody.LocalPort();
     connection.CanRetryConnected = false;
-    EXPECT_EQ(ErrorOf([&] { connection.C_Echo(); }), "Ошибка передачи данных: Ошибка подключения к серверу.");
+    EXPECT_EQ(ErrorOf([&] { (void)connection.C_Echo(); }),
+              "Ошибка передачи данных: Ошибка подключения к серверу.");
 
     // One that accepts and says nothing.
     TQWSock silent;
     ASSERT_TRUE(silent.Listen({}));
     connection.Port = silent.LocalPort();
     connection.SetReceiveTimeout(100);
-    EXPECT_NE(ErrorOf([&] { connection.C_Echo(); }).find("Receive data time out"), std::string::npos);
+    EXPECT_NE(ErrorOf([&] { (void)connection.C_Echo(); }).find("Receive data time out"), std::string::npos);
 }

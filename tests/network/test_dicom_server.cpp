@@ -234,13 +234,13 @@ TEST_F(DicomServer, HandlersMayRefuseAssociations)
             handleType = type;
         };
     });
-    const std::string failure = ErrorOf([&] { Connection()->C_Echo(); });
+    const std::string failure = ErrorOf([&] { (void)Connection()->C_Echo(); });
     EXPECT_NE(failure.find("REJECTED_PERMANENT"), std::string::npos) << failure;
     EXPECT_TRUE(Logged("[reject, result: REJECTED_PERMANENT"));
     type = 2; // no answer at all
     const auto connection = Connection();
     connection->SetReceiveTimeout(50);
-    EXPECT_NE(ErrorOf([&] { connection->C_Echo(); }).find("time out"), std::string::npos);
+    EXPECT_NE(ErrorOf([&] { (void)connection->C_Echo(); }).find("time out"), std::string::npos);
 }
 
 TEST_F(DicomServer, AnswersCarryTheStatusOfTheirOwnRequest)
@@ -269,19 +269,19 @@ TEST_F(DicomServer, AnswersCarryTheStatusOfTheirOwnRequest)
     for (const int service : {FilmSession, Verification})
         connection->addPresentationContext(service);
     const auto empty = [] { return std::make_unique<TDicomAttributes>(); };
-    connection->N_SET(FilmSession, "1.2", empty());
+    EXPECT_TRUE(connection->N_SET(FilmSession, "1.2", empty()));
     EXPECT_EQ(connection->GetState(), 0x0110);
-    connection->C_Echo();
+    EXPECT_TRUE(connection->C_Echo());
     EXPECT_EQ(connection->GetState(), 0);
-    connection->N_CREATE(FilmSession, "1.2", empty()); // nobody handles it
+    EXPECT_TRUE(connection->N_CREATE(FilmSession, "1.2", empty())); // nobody handles it
     EXPECT_EQ(connection->GetState(), 0x0211);
-    connection->N_GET(FilmSession, "1.2", nullptr);
+    EXPECT_TRUE(connection->N_GET(FilmSession, "1.2", nullptr));
     EXPECT_EQ(connection->GetState(), 0);
     EXPECT_EQ(connection->ReceiveDatasets().at(0)->getInteger(0x2000, 0x0010), 3);
 
     const auto move = [&](const char *title) {
         const auto mover = Connection(title);
-        mover->C_MOVE(empty());
+        EXPECT_TRUE(mover->C_MOVE(empty()));
         return mover->GetState();
     };
     EXPECT_EQ(move("KNOWN"), 0xA702);
@@ -298,7 +298,7 @@ TEST_F(DicomServer, AFailingHandlerEndsOnlyItsAssociation)
     });
     const auto other = Connection();
     EXPECT_TRUE(other->C_Echo());
-    const std::string failure = ErrorOf([&] { Connection()->C_STORAGE(Picture(1)->Attributes()); });
+    const std::string failure = ErrorOf([&] { (void)Connection()->C_STORAGE(Picture(1)->Attributes()); });
     EXPECT_NE(failure.find("[abort, "), std::string::npos) << failure;
     EXPECT_TRUE(Logged("TriggerRequest:disk full"));
     EXPECT_TRUE(other->C_Echo());

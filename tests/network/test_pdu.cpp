@@ -30,7 +30,7 @@ std::string Written(TWrite write)
     stream.FreshData();
     pair.Near.CloseGracefully();
     TMemoryStream received;
-    pair.Far->SaveTo(received, 5000);
+    EXPECT_TRUE(pair.Far->SaveTo(received, 5000));
     return {received.Bytes().begin(), received.Bytes().end()};
 }
 
@@ -240,7 +240,8 @@ TEST(IOStream, TimeOutsLostConnectionsAndRefusedBlobs)
     EXPECT_EQ(failure([&] { stream.ReadInt32(); }), "Receive data time out");
     pair.Far->WriteInteger(-1);
     TMemoryStream blob;
-    EXPECT_EQ(failure([&] { stream.ReadStream(blob); }), "The peer announces -1");
+    EXPECT_NE(ErrorOf([&] { stream.ReadStream(blob); }).find("слишком большой блок данных, байт: -1"),
+              std::string::npos);
     pair.Far->CloseGracefully();
     EXPECT_EQ(failure([&] { stream.ReadInt32(); }), "connect error: 0 ( se");
 }

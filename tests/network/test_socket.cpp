@@ -108,7 +108,7 @@ TEST(Socket, InterruptEndsConnecting)
     std::array<TQWSock, 4> clients; // the queue has room for the first
     std::thread connecting([&] {
         for (TQWSock &client : clients)
-            client.Connect({.Port = full.LocalPort(), .ipAddress = "127.0.0.1"});
+            (void)client.Connect({.Port = full.LocalPort(), .ipAddress = "127.0.0.1"});
     });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     for (TQWSock &client : clients)

@@ -1,5 +1,8 @@
 #include "network/association/association.h"
 
+#include "network/association/transfer_errors.h"
+
+#include <algorithm>
 #include <stdexcept>
 
 TAssociation::TAssociation(TQWSock &socket) : FStream(std::make_unique<TDicomQWSocketStream>(socket))
@@ -102,23 +105,43 @@ void TAssociation::sendAbort(int source, int reason) noexcept
     }
 }
 
-std::uint8_t TAssociation::getPresentationContext(int sopClass, const TUIDEntry **transferSyntax) const
+// At least one.
+std::vector<std::uint8_t> TAssociation::AcceptedContexts(int sopClass) const
 {
     const TUIDEntry &entry = DicomUIDRegistry().getUIDEntryByIndex(sopClass);
     if (entry.UIDType != uidSOPClass && entry.UIDType != uidMetaSOPClass)
         throw std::runtime_error("first argument should be Meta SOP Class or SOP Class");
+    std::vector<std::uint8_t> contexts;
     for (int i = 0; IsConnected() && i < FRequest->getPresentationContexts(); ++i) {
         const std::uint8_t id = FRequest->getPresentationContextID(i);
         const int answer = FAcknowledge->indexOf(id);
-        if (FRequest->getAbstractSyntax(i).Constant != sopClass || answer < 0
-            || FAcknowledge->getResult(answer) != pcAccepted)
-            continue;
-        if (transferSyntax)
-            *transferSyntax = &FAcknowledge->getTransferSyntax(answer);
-        return id;
+        if (FRequest->getAbstractSyntax(i).Constant == sopClass && answer >= 0
+            && FAcknowledge->getResult(answer) == pcAccepted)
+            contexts.push_back(id);
     }
-    throw std::runtime_error("no accepted presentation context with specified abstract syntax:"
-                             + entry.Value);
+    if (contexts.empty())
+        throw TObjectError("no accepted presentation context with specified abstract syntax:" + entry.Value);
+    return contexts;
+}
+
+std::uint8_t TAssociation::getPresentationContext(int sopClass, const TUIDEntry **transferSyntax) const
+{
+    const std::uint8_t id = AcceptedContexts(sopClass).front();
+    if (transferSyntax)
+        *transferSyntax = &getAcceptedTransferSyntax(id);
+    return id;
+}
+
+// The context that takes the data set as it is stored, or else one that loses nothing.
+std::uint8_t TAssociation::ContextFor(int sopClass, const TDatasetSource *dataset) const
+{
+    const auto contexts = AcceptedContexts(sopClass);
+    const auto syntax = [this](std::uint8_t id) { return getAcceptedTransferSyntax(id).Constant; };
+    auto found = std::ranges::find_if(
+        contexts, [&](std::uint8_t id) { return !dataset || dataset->IsStoredIn(syntax(id)); });
+    if (found == contexts.end())
+        found = std::ranges::find_if(contexts, [&](std::uint8_t id) { return !IsLossySyntax(syntax(id)); });
+    return found != contexts.end() ? *found : contexts.front();
 }
 
 const TUIDEntry &TAssociation::getAcceptedTransferSyntax(std::uint8_t id) const

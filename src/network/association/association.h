@@ -58,17 +58,19 @@ public:
     int getResult(int abstractSyntax) const;
 
     // A command and its data set, if there is one. False when the message could not be
-    // sent, for the reason in ErrorMsg. A data set that cannot be encoded raises before
-    // anything has left.
-    bool SendDataPdu(std::uint8_t id, TDicomAttributes &command, TDatasetSource *dataset);
-    bool SendDataPdu(std::uint8_t id, TDicomAttributes &command, TDicomAttributes *dataset);
-    bool SendDataPduBySOP(int sopClass, TDicomAttributes &command, TDatasetSource *dataset);
-    bool SendDataPduBySOP(int sopClass, TDicomAttributes &command, TDicomAttributes *dataset);
-    bool ResponseDataPdu(TDicomAttributes &command, TDicomAttributes *dataset);
-    bool SendFilePduRequestEx(TAssociateFilePdu &pdu);
+    // sent, for the reason in ErrorMsg. A data set that cannot be encoded raises
+    // TObjectError before anything has left. Pixels that were stored without loss are
+    // never sent with one.
+    [[nodiscard]] bool SendDataPdu(std::uint8_t id, TDicomAttributes &command, TDatasetSource *dataset);
+    [[nodiscard]] bool SendDataPdu(std::uint8_t id, TDicomAttributes &command, TDicomAttributes *dataset);
+    [[nodiscard]] bool SendDataPduBySOP(int sopClass, TDicomAttributes &command, TDatasetSource *dataset);
+    [[nodiscard]] bool SendDataPduBySOP(int sopClass, TDicomAttributes &command, TDicomAttributes *dataset);
+    [[nodiscard]] bool ResponseDataPdu(TDicomAttributes &command, TDicomAttributes *dataset);
+    [[nodiscard]] bool SendFilePduRequestEx(TAssociateFilePdu &pdu);
 
     // Reads one P-DATA-TF. True when a request or an answer is complete; while an answer
-    // is pending its data sets gather and the result stays false.
+    // is pending its data sets gather and the result stays false. Large pixel data stays
+    // in a temporary file until somebody asks for it.
     bool ReceiveDataPdu(int type);
     const TDicomAttributes *ReceiveCommand() const { return FReceiveCommand.get(); }
     TDatasets &ReceiveDatasets() { return FReceiveDatasets; }
@@ -78,7 +80,7 @@ public:
 
     // The answer to the request received last; null when there is none for it.
     TCommandSet PrepareResponseCommand() const;
-    void SendStatus(int status);
+    void SendStatus(int status); // raises when the peer is gone
 
     std::string ErrorMsg;
     int ReturnStatus = 0; // kept for the owner, as is the next one
@@ -94,6 +96,8 @@ private:
         bool Complete = false;
     };
 
+    std::vector<std::uint8_t> AcceptedContexts(int sopClass) const;
+    std::uint8_t ContextFor(int sopClass, const TDatasetSource *dataset) const;
     void SendMessage(std::uint8_t id, int kind, TByteStream &message);
     std::size_t FragmentSize() const;
     void ReadFragments(int type);
@@ -101,7 +105,8 @@ private:
     bool ProcessCommand(TPart part);
     bool ProcessData(TPart part);
     void HandOverImage(TPart &part, int syntax);
-    TSOPIdentity StoredInstance() const;
+    std::string StoredInstanceUID() const;
+    TCommandSet ResponseTo(const TDicomAttributes &request) const;
 
     std::unique_ptr<TDicomIOStream> FStream;
     int FReceiveTimeout = 120000;
@@ -113,6 +118,6 @@ private:
     TCommandSet FReceiveCommand;
     TDatasets FReceiveDatasets;
     std::uint8_t FPresentationContextId = 0;
-    TSOPIdentity FHandedOver;
+    std::string FHandedOver; // the instance UID of the data set
     TByteBuffer FBlock;
 };

@@ -1,8 +1,10 @@
 #include "network/association/association.h"
 
 #include "dicom/kit_messages.h"
+#include "dicom/pixel_data.h"
 #include "network/association/file_pdu.h"
 #include "network/association/status.h"
+#include "network/association/transfer_errors.h"
 
 #include <QtEndian>
 
@@ -69,6 +71,18 @@ private:
     TByteSpan FMemory;
 };
 
+TByteStream &Encode(TDatasetSource &dataset, int syntax)
+{
+    if (IsLossySyntax(syntax) && !dataset.IsStoredIn(syntax))
+        throw TObjectError("Сервер принимает такие изображения только со сжатием с потерями: "
+                           + DicomUIDRegistry().getUIDEntryByIndex(syntax).Name);
+    try {
+        return dataset.Encode(syntax);
+    } catch (const std::exception &error) {
+        throw TObjectError(error.what());
+    }
+}
+
 // Runs a step of receiving so that the log shows where it failed.
 template <class TStep>
 auto Step(const char *name, TStep step)
@@ -77,6 +91,20 @@ auto Step(const char *name, TStep step)
         return step();
     } catch (const std::exception &error) {
         throw std::runtime_error(std::string(name) + error.what());
+    }
+}
+
+std::unique_ptr<TDicomAttributes> ReadDataset(const char *step, TPDUStream &spool, int syntax,
+                                              bool keepInStream)
+{
+    try {
+        auto dataset = std::make_unique<TDicomAttributes>();
+        dataset->ReadDataPDUData(0, spool, syntax, keepInStream);
+        if (TDicomAttribute *pixels = dataset->GetItem(0x7FE0, 0x0010))
+            MergeFragments(*pixels);
+        return dataset;
+    } catch (const std::exception &error) {
+        throw TDamagedDatasetError(std::string(step) + error.what());
     }
 }
 
@@ -89,7 +117,8 @@ std::size_t TAssociation::FragmentSize() const
     if (size == 0)
         size = DefaultMaxPduSize;
     if (size < SmallestPduSize)
-        throw std::runtime_error("The peer's PDUs are too short: " + std::to_string(size));
+        throw std::runtime_error("Сервер принимает только слишком короткие блоки данных, байт: "
+                                 + std::to_string(size));
     return std::min(size, LargestPduSize) - FragmentHeaderLength;
 }
 
@@ -126,7 +155,7 @@ bool TAssociation::SendDataPdu(std::uint8_t id, TDicomAttributes &command, TData
             ErrorMsg = "Не найден TransferSyntax в PresentationContext";
             return false;
         }
-        encoded = &dataset->Encode(syntax);
+        encoded = &Encode(*dataset, syntax);
     }
     command.Remove(0x0000, ceGroupLength);
     command.AddVariant(0x0000, ceGroupLength, static_cast<int>(command.GetDatalen(tsImplicitLittle)));
@@ -157,7 +186,7 @@ bool TAssociation::SendDataPduBySOP(int sopClass, TDicomAttributes &command, TDa
 {
     std::uint8_t id = 0;
     try {
-        id = getPresentationContext(sopClass);
+        id = ContextFor(sopClass, dataset);
     } catch (const std::exception &error) {
         ErrorMsg = error.what();
         return false;
@@ -221,12 +250,12 @@ void TAssociation::ReadFragment(std::int64_t &pduLeft)
     const std::int64_t length = pduLeft >= 6 ? static_cast<std::uint32_t>(FStream->ReadInt32()) : 0;
     pduLeft -= 4 + length;
     if (length < 2 || pduLeft < 0)
-        throw std::runtime_error("P-DATA-TF is damaged: a value doesn't fit into it");
+        throw std::runtime_error("Получены повреждённые данные: значение длиннее своего блока");
     const auto id = static_cast<std::uint8_t>(FStream->ReadInt8());
     const int control = FStream->ReadInt8();
     TPart &part = control & mhCommand ? FCommandPart : FDataPart;
     if (part.Complete)
-        throw std::runtime_error("P-DATA-TF is damaged: two messages in one");
+        throw std::runtime_error("Получены повреждённые данные: два сообщения в одном блоке");
     if (!part.Spool)
         part.Spool = std::make_unique<TPDUStream>();
     part.ContextID = id;
@@ -235,7 +264,7 @@ void TAssociation::ReadFragment(std::int64_t &pduLeft)
         part.Spool->Write(block.data(), block.size());
         left -= static_cast<std::int64_t>(block.size());
         if (control & mhCommand && part.Spool->Size() > MaxCommandSize)
-            throw std::runtime_error("The command set is too long");
+            throw std::runtime_error("Получена слишком длинная команда");
     }
     part.Complete = control & mhLast;
 }
@@ -264,76 +293,79 @@ bool TAssociation::ProcessData(TPart part)
         HandOverImage(part, syntax);
         return true;
     }
-    auto dataset = std::make_unique<TDicomAttributes>();
-    Step("ReadDataPDUData 2:", [&] { dataset->ReadDataPDUData(0, *part.Spool, syntax, false); });
+    auto dataset = ReadDataset("ReadDataPDUData 2:", *part.Spool, syntax, part.Spool->IsFile());
     if (OnNewData)
         OnNewData(*this, *dataset, part.Spool->Position());
+    if (part.Spool->IsFile())
+        dataset->KeepStream(std::move(part.Spool));
     FReceiveDatasets.push_back(std::move(dataset));
     return field <= cfLastRequest || !TStatus::isPending(FReceiveCommand->getInteger(0x0000, ceStatus));
 }
 
 void TAssociation::HandOverImage(TPart &part, int syntax)
 {
-    FHandedOver = Step("ReadDataPDUData 22:", [&] { return ReadSOPIdentity(*part.Spool, 0, syntax); });
+    FHandedOver.clear();
+    FHandedOver = SOPIdentityOf(*ReadDataset("ReadDataPDUData 22:", *part.Spool, syntax, true)).InstanceUID;
     OnAssociationNewDicomImage(part.Spool->ReleaseFile(), 0, syntax);
 }
 
 // What the answer to a C-STORE names: the stored data set rather than what was announced.
-TSOPIdentity TAssociation::StoredInstance() const
+std::string TAssociation::StoredInstanceUID() const
 {
-    TSOPIdentity identity;
+    std::string uid;
     if (OnAssociationNewDicomImage)
-        identity = FHandedOver;
+        uid = FHandedOver;
     else if (!FReceiveDatasets.empty())
-        identity = SOPIdentityOf(*FReceiveDatasets.front());
-    if (identity.ClassUID.empty())
-        identity.ClassUID = FReceiveCommand->GetString(0x0000, ceAffectedSOPClassUID);
-    if (identity.InstanceUID.empty())
-        identity.InstanceUID = getAffectedSOPInstanceUID(*FReceiveCommand);
-    return identity;
+        uid = SOPIdentityOf(*FReceiveDatasets.front()).InstanceUID;
+    return !uid.empty() ? uid : getAffectedSOPInstanceUID(*FReceiveCommand);
 }
 
 TCommandSet TAssociation::PrepareResponseCommand() const
 {
-    if (!FReceiveCommand)
+    TCommandSet response = FReceiveCommand ? ResponseTo(*FReceiveCommand) : nullptr;
+    if (!response)
         return nullptr;
-    const TDicomAttributes &request = *FReceiveCommand;
+    // As the peer has written it: an answer needs no class that we know.
+    std::string sopClass = FReceiveCommand->GetString(0x0000, ceAffectedSOPClassUID);
+    if (sopClass.empty())
+        sopClass = FReceiveCommand->GetString(0x0000, ceRequestedSOPClassUID);
+    if (!sopClass.empty())
+        response->AddVariant(0x0000, ceAffectedSOPClassUID, sopClass);
+    return response;
+}
+
+TCommandSet TAssociation::ResponseTo(const TDicomAttributes &request) const
+{
     const int id = getMessageID(request);
-    const auto affected = [&] { return getAffectedSOPClass(request); };
-    const auto requested = [&] { return getRequestedSOPClass(request); };
     const std::string affectedInstance = getAffectedSOPInstanceUID(request);
     const std::string requestedInstance = getRequestedSOPInstanceUID(request);
     switch (getCommandField(request)) {
-    case cfStoreRequest: {
-        const TSOPIdentity stored = StoredInstance();
-        const int sopClass =
-            stored.ClassUID.empty() ? 0 : DicomUIDRegistry().getUIDEntryByValue(stored.ClassUID).Constant;
-        return createStoreResponse(id, sopClass, stored.InstanceUID, 0);
-    }
+    case cfStoreRequest:
+        return createStoreResponse(id, 0, StoredInstanceUID(), 0);
     case cfGetRequest:
-        return createGetResponse(id, affected(), true, StatusPending);
+        return createGetResponse(id, 0, true, StatusPending);
     case cfFindRequest:
-        return createFindResponse(id, affected(), true, StatusPending);
+        return createFindResponse(id, 0, true, StatusPending);
     case cfMoveRequest:
-        return createMoveResponse(id, affected(), true, StatusPending);
+        return createMoveResponse(id, 0, true, StatusPending);
     case cfEchoRequest:
-        return createEchoResponse(id, affected());
+        return createEchoResponse(id, 0);
     case cfPrivateRequest:
-        return createPrivateResponse(id, affected(), true, StatusPending);
+        return createPrivateResponse(id, 0, true, StatusPending);
     case cfNEventReportRequest:
-        return createNEventReportResponse(id, affected(), affectedInstance, true, StatusPending,
+        return createNEventReportResponse(id, 0, affectedInstance, true, StatusPending,
                                           request.getInteger(0x0000, ceEventTypeID));
     case cfNGetRequest:
-        return createNGetResponse(id, requested(), requestedInstance, true, StatusPending);
+        return createNGetResponse(id, 0, requestedInstance, true, StatusPending);
     case cfNSetRequest:
-        return createNSetResponse(id, requested(), requestedInstance, true, StatusPending);
+        return createNSetResponse(id, 0, requestedInstance, true, StatusPending);
     case cfNActionRequest:
-        return createNActionResponse(id, requested(), requestedInstance, true, StatusPending,
+        return createNActionResponse(id, 0, requestedInstance, true, StatusPending,
                                      request.getInteger(0x0000, ceActionTypeID));
     case cfNCreateRequest:
-        return createNCreateResponse(id, affected(), affectedInstance, true, StatusPending);
+        return createNCreateResponse(id, 0, affectedInstance, true, StatusPending);
     case cfNDeleteRequest:
-        return createNDeleteResponse(id, requested(), requestedInstance, StatusPending);
+        return createNDeleteResponse(id, 0, requestedInstance, StatusPending);
     }
     return nullptr;
 }
@@ -345,5 +377,6 @@ void TAssociation::SendStatus(int status)
         return;
     response->AddVariant(0x0000, ceStatus, status);
     response->AddVariant(0x0000, ceDataSetType, NoDataSet);
-    ResponseDataPdu(*response, nullptr);
+    if (!ResponseDataPdu(*response, nullptr))
+        throw std::runtime_error(ErrorMsg);
 }

@@ -1,13 +1,16 @@
 #include "network/association/dataset_source.h"
 
-#include "dicom/dicom_stream.h"
 #include "dicom/uid_registry.h"
+#include "imaging/frame.h"
+#include "network/association/transfer_errors.h"
 #include "platform/byte_text.h"
+
+#include <algorithm>
 
 namespace {
 
 constexpr int JpegQuality = 90;
-constexpr std::uint32_t SOPInstanceTag = 0x00080018;
+constexpr char CutOffText[] = "Изображение неполное: его файл обрывается. Оно не отправлено.";
 
 int SyntaxOf(const TDicomAttributes &info)
 {
@@ -20,6 +23,9 @@ int SyntaxOf(const TDicomAttributes &info)
 
 TByteStream &TAttributesSource::Encode(int syntax)
 {
+    const TDicomAttribute *pixels = FAttributes.GetItem(0x7FE0, 0x0010);
+    if (pixels && pixels->IsCutOff)
+        throw TObjectError(CutOffText);
     TPDUStream &encoded = FEncoded.emplace();
     FAttributes.AddAllGrouplength(syntax);
     TDicomWriteOptions options;
@@ -29,26 +35,17 @@ TByteStream &TAttributesSource::Encode(int syntax)
     return encoded;
 }
 
+bool TAttributesSource::IsStoredIn(int syntax) const
+{
+    const TDicomAttribute *pixels = FAttributes.GetItem(0x7FE0, 0x0010);
+    return !pixels || std::ranges::all_of(pixels->Frames(), [syntax](const auto &frame) {
+        return frame->HasStoredBytes() && frame->TransferSyntax() == syntax;
+    });
+}
+
 TSOPIdentity SOPIdentityOf(const TDicomAttributes &dataset)
 {
     return {dataset.GetString(0x0008, 0x0016), dataset.GetString(0x0008, 0x0018)};
-}
-
-TSOPIdentity ReadSOPIdentity(TByteStream &stream, std::int64_t from, int syntax)
-{
-    TDicomStream in(stream, syntax);
-    in.SetPosition(from);
-    TDicomAttributes head;
-    while (in.BytesLeft() > 0) {
-        auto element = std::make_unique<TDicomAttribute>(&head);
-        std::uint32_t length = 0;
-        const bool wanted = element->readVRHeader(in, length);
-        if (element->Tag() > SOPInstanceTag)
-            break;
-        if (wanted && element->readVRData(in, length))
-            head.Add(std::move(element));
-    }
-    return SOPIdentityOf(head);
 }
 
 TDicomFileSource::TDicomFileSource(const QString &fileName) : FFile(fileName, TFileMode::OpenRead)
@@ -58,28 +55,16 @@ TDicomFileSource::TDicomFileSource(const QString &fileName) : FFile(fileName, TF
         FDataStart = info.ReadHeader(FFile);
         FSyntax = SyntaxOf(info);
     }
-    if (FSyntax != 0) {
-        FIdentity = ReadSOPIdentity(FFile, FDataStart, FSyntax);
-        return;
-    }
-    Load();
-    FIdentity = SOPIdentityOf(FDataset.Attributes());
-}
-
-void TDicomFileSource::Load()
-{
-    if (FLoaded)
-        return;
     FDataset.LoadFromStream(FFile, true);
-    FLoaded.emplace(FDataset.Attributes());
+    const TDicomAttribute *pixels = FDataset.Attributes().GetItem(0x7FE0, 0x0010);
+    if (pixels && pixels->IsCutOff)
+        throw TObjectError(CutOffText);
 }
 
 TByteStream &TDicomFileSource::Encode(int syntax)
 {
-    if (syntax != FSyntax) {
-        Load();
-        return FLoaded->Encode(syntax);
-    }
+    if (syntax != FSyntax)
+        return FLoaded.Encode(syntax);
     FFile.SetPosition(FDataStart);
     return FFile;
 }

@@ -14,12 +14,15 @@ public:
     // From its position to its end; valid until the next call. Raises when the data
     // set cannot be written in that syntax.
     virtual TByteStream &Encode(int syntax) = 0;
+    virtual bool IsStoredIn(int syntax) const = 0; // true without pixels
 };
 
+// Raises for pixels that were cut off.
 class TAttributesSource : public TDatasetSource {
 public:
     explicit TAttributesSource(TDicomAttributes &attributes) : FAttributes(attributes) {}
     TByteStream &Encode(int syntax) override;
+    bool IsStoredIn(int syntax) const override;
 
 private:
     TDicomAttributes &FAttributes;
@@ -29,25 +32,24 @@ private:
 struct TSOPIdentity {
     std::string ClassUID, InstanceUID;
 };
-// Reads no further than it must.
-TSOPIdentity ReadSOPIdentity(TByteStream &stream, std::int64_t from, int syntax);
 TSOPIdentity SOPIdentityOf(const TDicomAttributes &dataset);
 
 // A DICOM file. It is sent as it lies there when the peer takes its syntax, and is
-// only decoded when not.
+// only decoded when not. Raises for one that was cut off.
 class TDicomFileSource : public TDatasetSource {
 public:
     explicit TDicomFileSource(const QString &fileName);
     TByteStream &Encode(int syntax) override;
-    const TSOPIdentity &Identity() const { return FIdentity; }
+    bool IsStoredIn(int syntax) const override
+    {
+        return FSyntax != 0 ? syntax == FSyntax : FLoaded.IsStoredIn(syntax);
+    }
+    TSOPIdentity Identity() const { return SOPIdentityOf(FDataset.Attributes()); }
 
 private:
-    void Load();
-
     TFileStream FFile;
     std::int64_t FDataStart = 0;
     int FSyntax = 0; // 0: a bare data set, which says nothing about it
-    TSOPIdentity FIdentity;
     TDicomDataset FDataset;
-    std::optional<TAttributesSource> FLoaded;
+    TAttributesSource FLoaded{FDataset.Attributes()};
 };

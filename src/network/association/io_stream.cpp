@@ -1,9 +1,10 @@
 #include "network/association/io_stream.h"
 
 #include "dicom/kit_messages.h"
+#include "network/association/transfer_errors.h"
 #include "network/socket/deadline.h"
 
-#include <QString>
+#include <QFileInfo>
 
 #include <algorithm>
 #include <numeric>
@@ -118,7 +119,7 @@ std::size_t TDicomQWSocketStream::Receive(std::uint8_t *buffer, std::size_t coun
     const int got = FSocket.Read(buffer, static_cast<int>(std::min(count, limit)), timeout);
     if (got > 0)
         return static_cast<std::size_t>(got);
-    throw std::runtime_error(
+    throw TTransferError(
         PeerText(FSocket.ValidSocket() ? "Receive data time out: %d ( server %s : %d ) !" : MsgConnectError));
 }
 
@@ -150,7 +151,7 @@ void TDicomQWSocketStream::WriteParts(std::span<const TByteSpan> parts)
     const std::int64_t written = FSocket.Write(all);
     FOutput.clear();
     if (written != static_cast<std::int64_t>(size))
-        throw std::runtime_error(PeerText(MsgConnectError));
+        throw TTransferError(PeerText(MsgConnectError));
 }
 
 void TDicomQWSocketStream::FreshData()
@@ -161,7 +162,7 @@ void TDicomQWSocketStream::FreshData()
     const int written = FSocket.Write(FOutput.data(), size);
     FOutput.clear();
     if (written != size)
-        throw std::runtime_error(PeerText(MsgConnectError));
+        throw TTransferError(PeerText(MsgConnectError));
 }
 
 void TDicomQWSocketStream::DropBuffers()
@@ -174,15 +175,14 @@ void TDicomQWSocketStream::WriteStream(TByteStream &stream)
 {
     FreshData();
     if (!FSocket.SendFromStreamWithSize(stream) && stream.Size() > 0)
-        throw std::runtime_error("SendFromStreamWithSize - Socket disconnected!");
+        throw TTransferError("SendFromStreamWithSize - Socket disconnected!");
 }
 
 void TDicomQWSocketStream::WriteFile(const QString &fileName)
 {
     FreshData();
-    FSocket.TransmitFileWithSize(fileName);
-    if (!FSocket.Connected())
-        throw std::runtime_error("TransmitFileWithSize - Socket disconnected!");
+    if (!FSocket.TransmitFileWithSize(fileName) && QFileInfo(fileName).size() > 0)
+        throw TTransferError("TransmitFileWithSize - Socket disconnected!");
 }
 
 bool TDicomQWSocketStream::ReadStream(TByteStream &stream, std::int64_t maxSize)
@@ -191,7 +191,7 @@ bool TDicomQWSocketStream::ReadStream(TByteStream &stream, std::int64_t maxSize)
     stream.SetPosition(0);
     std::int64_t left = ReadInt32();
     if (left < 0 || left > maxSize)
-        throw std::runtime_error("The peer announces " + std::to_string(left) + " bytes, which are refused");
+        throw TTransferError("Сервер прислал слишком большой блок данных, байт: " + std::to_string(left));
     while (left > 0) {
         const TByteSpan block = ReadBlock(static_cast<std::size_t>(left));
         stream.Write(block.data(), block.size());

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr int MaxContexts = 128;
-
 std::string Text(std::span<const char *const> texts, int index)
 {
     const bool known = index >= 0 && index < static_cast<int>(texts.size()) && texts[index];
@@ -149,7 +147,7 @@ void TRequest::addPresentationContext(std::uint8_t id, TUIDEntry abstractSyntax,
                                       std::vector<TUIDEntry> transferSyntaxes)
 {
     if (getPresentationContexts() >= MaxContexts)
-        throw std::runtime_error("An association has at most 128 presentation contexts");
+        throw std::runtime_error("В одном соединении не может быть больше 128 видов изображений");
     FContexts.push_back({id, std::move(abstractSyntax), std::move(transferSyntaxes)});
 }
 

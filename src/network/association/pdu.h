@@ -101,6 +101,8 @@ private:
 
 class TRequest : public TAssociateParameters {
 public:
+    static constexpr int MaxContexts = 128;
+
     // The transfer syntaxes stand in order of preference. Returns the new context's ID,
     // which runs 1, 3, 5 up to 255; raises when there are 128 contexts already.
     std::uint8_t addPresentationContext(int abstractSyntax, std::span<const int> transferSyntaxes);

@@ -46,7 +46,7 @@ public:
     void Title(const std::string &title)
     {
         if (title.size() > TitleLength)
-            throw std::runtime_error("AE title is longer than 16 characters: " + title);
+            throw std::runtime_error("Название AE длиннее 16 символов: " + title);
         Text(title);
         FBytes.append(TitleLength - title.size(), ' ');
     }
@@ -62,7 +62,7 @@ public:
         content();
         const std::size_t length = FBytes.size() - start - 2;
         if (length > 0xFFFF)
-            throw std::runtime_error("Association item is too long");
+            throw std::runtime_error("Запрос на соединение слишком длинный");
         FBytes[start] = static_cast<char>(length >> 8);
         FBytes[start + 1] = static_cast<char>(length);
     }
@@ -145,7 +145,7 @@ public:
     TByteSpan Take(std::size_t count)
     {
         if (count > FBytes.size())
-            throw std::runtime_error("Association PDU is damaged: an item is longer than its place");
+            throw std::runtime_error("Сообщение об установлении соединения повреждено");
         const TByteSpan taken = FBytes.first(count);
         FBytes = FBytes.subspan(count);
         return taken;
@@ -201,7 +201,8 @@ TByteBuffer ReadBody(TDicomIOStream &stream)
     stream.ReadInt8();
     const auto length = static_cast<std::uint32_t>(stream.ReadInt32());
     if (length > MaxAssociatePdu)
-        throw std::runtime_error("Association PDU is too long: " + std::to_string(length) + " bytes");
+        throw std::runtime_error("Сообщение об установлении соединения слишком длинное, байт: "
+                                 + std::to_string(length));
     TByteBuffer body(length);
     if (stream.ReadBuffer(body.Data(), length) != length)
         throw std::runtime_error("Stream read error");

@@ -2,11 +2,14 @@
 
 #include "dicom/kit_messages.h"
 #include "network/association/sop_classes.h"
+#include "network/association/transfer_errors.h"
+#include "network/socket/socket_errors.h"
 
 #include <QString>
 
 #include <algorithm>
 #include <charconv>
+#include <functional>
 #include <stdexcept>
 
 namespace {
@@ -24,6 +27,11 @@ constexpr int DefaultSyntaxes[] = {
     tsImplicitLittle, tsExplicitLittle, tsExplicitBig, tsJpegLosslessSV1, tsRLE,
     tsJpegBaseline,   tsJpegExtended};
 constexpr std::size_t NativeSyntaxes = 3;
+
+bool IsStorageClass(int sopClass)
+{
+    return DicomUIDRegistry().AsString(sopClass).starts_with("1.2.840.10008.5.1.4.1.1.");
+}
 
 } // namespace
 
@@ -49,7 +57,7 @@ void TBrlDicomConnection::addPresentationContext(int sopClass)
 void TBrlDicomConnection::ClearPresentationContext()
 {
     if (IsOpen())
-        throw std::runtime_error(MsgDisconnectFirst);
+        throw TTransferError(MsgDisconnectFirst);
     FPresentationContext.clear();
 }
 
@@ -74,26 +82,41 @@ bool TBrlDicomConnection::ConnectSocket()
     return FSocket.DoConnect();
 }
 
+// The peer chooses one syntax for each context. Those that lose something get contexts of
+// their own, for the images that are stored so: it could choose them for all others too.
+void TBrlDicomConnection::AddPresentationContexts(TRequest &request) const
+{
+    std::vector<int> lossless = FTransferSyntaxes;
+    const auto lossy = std::ranges::stable_partition(lossless, std::not_fn(IsLossySyntax));
+    const std::vector<int> others(lossy.begin(), lossy.end());
+    lossless.erase(lossy.begin(), lossy.end());
+    for (const int sopClass : FPresentationContext) {
+        request.addPresentationContext(sopClass, lossless);
+        // The images of a C-GET come as requests of the peer's, which needs our consent.
+        if (FPresentationContext.front() == StudyRootGet && sopClass != StudyRootGet
+            && sopClass != Verification)
+            request.setScuScpRoleSelection(sopClass, 0, 1);
+    }
+    for (const int sopClass : FPresentationContext)
+        for (const int syntax : others)
+            if (IsStorageClass(sopClass) && request.getPresentationContexts() < TRequest::MaxContexts)
+                request.addPresentationContext(sopClass, {&syntax, 1});
+}
+
 const TDicomResponse &TBrlDicomConnection::Associate()
 {
     if (FPresentationContext.empty())
-        throw std::runtime_error("No PresentationContext!");
+        throw TTransferError("No PresentationContext!");
     FAssociation.Init();
     auto request = std::make_unique<TRequest>();
     request->CalledTitle = CalledTitle;
     request->CallingTitle = CallingTitle;
     request->MaxPduSize = static_cast<std::uint32_t>(MaxPduSize);
-    for (const int sopClass : FPresentationContext) {
-        request->addPresentationContext(sopClass, FTransferSyntaxes);
-        // The images of a C-GET come as requests of the peer's, which needs our consent.
-        if (FPresentationContext.front() == StudyRootGet && sopClass != StudyRootGet
-            && sopClass != Verification)
-            request->setScuScpRoleSelection(sopClass, 0, 1);
-    }
+    AddPresentationContexts(*request);
     FAssociation.sendAssociateRequest(std::move(request));
     const TDicomResponse *response = FAssociation.receiveAssociateResponse(FAssociation.ReadPduType());
     if (!response)
-        throw std::runtime_error("No DicomResponse To receive!");
+        throw TTransferError("No DicomResponse To receive!");
     return *response;
 }
 
@@ -105,7 +128,7 @@ void TBrlDicomConnection::Connect()
         const QString text = QString::asprintf("Can not connect to server (%s:%d)!Please check you network",
                                                Host.c_str(), Port);
         if (!CanRetryConnected || !RetryNextHost(text.toStdString()))
-            throw std::runtime_error(MsgServerConnectError);
+            throw TTransferError(MsgServerConnectError);
     }
     if (IsOpen()) {
         FAssociation.Clear();
@@ -113,7 +136,7 @@ void TBrlDicomConnection::Connect()
     }
     const TDicomResponse &response = Associate();
     if (!IsOpen())
-        throw std::runtime_error(MsgRequestRejected + ("(" + HostEntry() + ")") + response.GetText());
+        throw TTransferError(MsgRequestRejected + ("(" + HostEntry() + ")") + response.GetText());
 }
 
 void TBrlDicomConnection::SendWithRetries(const std::function<bool()> &send)
@@ -125,16 +148,24 @@ void TBrlDicomConnection::SendWithRetries(const std::function<bool()> &send)
         const std::string reason = FAssociation.ErrorMsg;
         // On a sound connection the same association would be refused the same way.
         const bool refused = FSocket.Connected();
+        // A peer that has stopped reading has had its time.
+        const bool stalled = FSocket.LastCommandStatus() == wsTimedOut;
         Disconnect();
-        if (!refused && resends < MaxResends)
+        if (!refused && !stalled && !FSocket.Interrupted() && resends < MaxResends)
             continue;
-        if (!CanRetryConnected || !RetryNextHost(reason))
-            throw std::runtime_error(MsgServerConnectError + (" " + reason));
+        if (CanRetryConnected && RetryNextHost(reason))
+            continue;
+        const std::string text = MsgServerConnectError + (" " + reason);
+        if (refused)
+            throw TObjectError(text);
+        throw TTransferError(text);
     }
 }
 
 bool TBrlDicomConnection::RetryNextHost(const std::string &message)
 {
+    if (FSocket.Interrupted())
+        return false;
     if (FRetryHostLastIndex < 0) {
         if (RetryHostList.empty())
             RetryHostList.push_back(HostEntry());
@@ -173,7 +204,7 @@ void TBrlDicomConnection::UseHost(const std::string &entry)
     int port = 0;
     const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
     if (error != std::errc() || end != digits.data() + digits.size())
-        throw std::runtime_error("Host without a valid port: " + entry);
+        throw TTransferError("Неверно указан порт сервера: " + entry);
     Host = entry.substr(0, colon);
     Port = port;
 }
@@ -195,16 +226,22 @@ void TBrlDicomConnection::ReceiveMessage(int pduType)
         if (pduType == pduAbort) {
             const std::string text = FAssociation.receiveAbort(pduType)->GetText();
             Drop();
-            throw std::runtime_error(MsgAbortReceived + text);
+            throw TTransferError(MsgAbortReceived + text);
         }
         if (pduType == pduReleaseRequest) {
             FAssociation.receiveReleaseRequest(pduType);
             FAssociation.sendReleaseResponse();
             Drop();
-            throw std::runtime_error(MsgReleaseRequested);
+            throw TTransferError(MsgReleaseRequested);
         }
-        if (FAssociation.ReceiveDataPdu(pduType))
-            return;
+        try {
+            if (FAssociation.ReceiveDataPdu(pduType))
+                return;
+        } catch (const TDamagedDatasetError &) {
+            if (getCommandField(*FAssociation.ReceiveCommand()) != cfStoreRequest)
+                throw;
+            FAssociation.SendStatus(StatusCannotUnderstand); // and the images behind it may be sound
+        }
         if (OnPDUProcess)
             OnPDUProcess(*this, FPduCount++);
     }

@@ -12,7 +12,8 @@
 // The DICOM client: one request at a time to one peer. It connects and associates by
 // itself and keeps the association for the next request; Disconnect before changing the
 // kind of request. What goes wrong raises; what the peer thinks of a request that it has
-// answered is in GetState. Used by one thread; only Interrupt may be called from others.
+// answered is in GetState. Failures are of the types in transfer_errors.h. Used by one thread; only Interrupt
+// may be called from others.
 class TBrlDicomConnection {
 public:
     // One call for each image that C-GET brings. The handler may take the data set.
@@ -33,6 +34,9 @@ public:
     TAssociation &Association() { return FAssociation; }
     int ReceiveTimeout() const { return FAssociation.ReceiveTimeout(); }
     void SetReceiveTimeout(int milliseconds) { FAssociation.SetReceiveTimeout(milliseconds); }
+    // ms that the peer may leave what is sent to it unread.
+    int SendTimeout() const { return FSocket.SendTimeout(); }
+    void SetSendTimeout(int milliseconds) { FSocket.SetSendTimeout(milliseconds); }
     std::string GetLocalIP() const { return FSocket.LocalIPAddress(); }
 
     // SOP classes (registry constants) to propose with the next association.
@@ -48,35 +52,38 @@ public:
 
     // True when the peer has answered. Data sets that came with the answer are in
     // ReceiveDatasets, from where the caller takes them.
-    bool C_Echo();
-    bool C_FIND(TDataset identifier);
-    bool C_MWL(TDataset identifier);
-    bool C_MOVE(TDataset identifier); // returns with the first answer, while images are on their way
-    bool C_GET(TDataset identifier);
-    bool C_GET_Process(TDataset identifier); // keeps no image
-    bool C_STORAGE(TDicomAttributes &dataset);
-    bool C_STORAGE(const QString &fileName); // sent as it is when the peer takes its syntax
-    bool N_CREATE(int sopClass, const std::string &sopInstance, TDataset dataset);
-    bool N_SET(int sopClass, const std::string &sopInstance, TDataset dataset);
-    bool N_GET(int sopClass, const std::string &sopInstance, TDataset dataset);
-    bool N_ACTION(int sopClass, const std::string &sopInstance, TDataset dataset);
-    bool N_DELETE(int sopClass, const std::string &sopInstance, TDataset dataset);
-    bool N_EVENT_REPORT(int sopClass, const std::string &sopInstance, TDataset dataset);
+    [[nodiscard]] bool C_Echo();
+    [[nodiscard]] bool C_FIND(TDataset identifier);
+    [[nodiscard]] bool C_MWL(TDataset identifier);
+    [[nodiscard]] bool
+    C_MOVE(TDataset identifier); // returns with the first answer, while images are on their way
+    [[nodiscard]] bool C_GET(TDataset identifier);
+    [[nodiscard]] bool C_GET_Process(TDataset identifier); // keeps no image
+    [[nodiscard]] bool C_STORAGE(TDicomAttributes &dataset);
+    [[nodiscard]] bool C_STORAGE(const QString &fileName); // sent as it is when the peer takes its syntax
+    [[nodiscard]] bool N_CREATE(int sopClass, const std::string &sopInstance, TDataset dataset);
+    [[nodiscard]] bool N_SET(int sopClass, const std::string &sopInstance, TDataset dataset);
+    [[nodiscard]] bool N_GET(int sopClass, const std::string &sopInstance, TDataset dataset);
+    [[nodiscard]] bool N_ACTION(int sopClass, const std::string &sopInstance, TDataset dataset);
+    [[nodiscard]] bool N_DELETE(int sopClass, const std::string &sopInstance, TDataset dataset);
+    [[nodiscard]] bool N_EVENT_REPORT(int sopClass, const std::string &sopInstance, TDataset dataset);
     TDataset N_GETPrinter(int sopInstance);
     // A ready-made command; both objects stay the caller's.
-    bool SendCommand(std::uint8_t contextID, TDicomAttributes &command, TDicomAttributes *dataset);
+    [[nodiscard]] bool SendCommand(std::uint8_t contextID, TDicomAttributes &command,
+                                   TDicomAttributes *dataset);
 
     TAssociation::TDatasets &ReceiveDatasets() { return FAssociation.ReceiveDatasets(); }
     int GetState() const;                                            // status of the last answer
     void SendStatus(int status) { FAssociation.SendStatus(status); } // answers what the peer has requested
 
     // Services that only programs of this family offer, to callers that they trust.
-    bool C_Database(TDataset dataset);
+    [[nodiscard]] bool C_Database(TDataset dataset);
     TDataset GetFile(const std::string &fileName);
     void SetFile(const std::string &fileName, const QString &sourceFileName);
     void SetFileStream(const std::string &fileName, TByteStream &stream);
-    bool M_STORAGE(TDicomDataset &dataset, bool withFileStream);
-    bool M_GET(const std::string &studyUID, std::vector<std::unique_ptr<TDicomDataset>> &datasets);
+    [[nodiscard]] bool M_STORAGE(TDicomDataset &dataset, bool withFileStream);
+    [[nodiscard]] bool M_GET(const std::string &studyUID,
+                             std::vector<std::unique_ptr<TDicomDataset>> &datasets);
     void SendFilePduRequest(TAssociateFilePdu &pdu);
 
     void Clear() { FAssociation.Clear(); }
@@ -97,6 +104,7 @@ public:
     TOnPDUProcessEvent OnPDUProcess;
 
 private:
+    void AddPresentationContexts(TRequest &request) const;
     TCommandSet BuildCommand(int field, int sopClass, const std::string &sopInstance);
     bool SendRequest(int field, int sopClass, TDatasetSource *dataset, const std::string &sopInstance);
     bool SendRequest(int field, int sopClass, const TDataset &dataset, const std::string &sopInstance = {});

@@ -3,6 +3,7 @@
 #include "dicom/kit_messages.h"
 #include "network/association/sop_classes.h"
 #include "network/association/status.h"
+#include "network/association/transfer_errors.h"
 
 #include <stdexcept>
 
@@ -10,6 +11,7 @@ namespace {
 
 constexpr int Printer = 0x1013;
 constexpr int MediumPriority = 0;
+constexpr char SendFailure[] = "Ошибка передачи данных: ";
 
 bool IsPatientLevel(const TDicomAttributes *identifier)
 {
@@ -47,7 +49,7 @@ TCommandSet TBrlDicomConnection::BuildCommand(int field, int sopClass, const std
     case cfNDeleteRequest:
         return createNDeleteRequest(id, sopClass, sopInstance);
     }
-    throw std::runtime_error("NoDicomCommandDefine");
+    throw TTransferError("NoDicomCommandDefine");
 }
 
 bool TBrlDicomConnection::SendRequest(int field, int sopClass, TDatasetSource *dataset,
@@ -58,9 +60,14 @@ bool TBrlDicomConnection::SendRequest(int field, int sopClass, TDatasetSource *d
     try {
         SendWithRetries([&] { return FAssociation.SendDataPduBySOP(sopClass, *command, dataset); });
         return ReceiveAnswer();
+    } catch (const TObjectError &error) { // of which nothing has left
+        throw TObjectError(SendFailure + std::string(error.what()));
     } catch (const std::exception &error) {
         Drop();
-        throw std::runtime_error("Ошибка передачи данных: " + std::string(error.what()));
+        const std::string text = SendFailure + std::string(error.what());
+        if (FSocket.Interrupted())
+            throw TInterruptedError(text);
+        throw TTransferError(text);
     }
 }
 
@@ -140,13 +147,15 @@ bool TBrlDicomConnection::ReceiveSubOperations(bool keepImages)
             }
             const int type = FAssociation.ReadPduType();
             if (type != pduData && type != pduAbort && type != pduReleaseRequest)
-                throw std::runtime_error(MsgNoImageInformation);
+                throw TTransferError(MsgNoImageInformation);
             ReceiveMessage(type);
         }
     } catch (...) {
         FAssociation.sendAbort(0, 0);
         Drop();
         ReceiveDatasets() = std::move(kept);
+        if (FSocket.Interrupted())
+            throw TInterruptedError(MsgNoImageInformation);
         throw;
     }
     // What else came is the list of those that failed, not an image.
@@ -181,7 +190,12 @@ bool TBrlDicomConnection::ReceiveImage(int count, TAssociation::TDatasets *kept)
 
 bool TBrlDicomConnection::Store(const TSOPIdentity &identity, TDatasetSource &dataset)
 {
-    const int sopClass = DicomUIDRegistry().getUIDEntryByValue(identity.ClassUID).Constant;
+    int sopClass;
+    try {
+        sopClass = DicomUIDRegistry().getUIDEntryByValue(identity.ClassUID).Constant;
+    } catch (const std::exception &error) {
+        throw TObjectError(error.what());
+    }
     if (!IsOpen() && FPresentationContext.empty())
         addPresentationContext(sopClass);
     return SendRequest(cfStoreRequest, sopClass, &dataset, identity.InstanceUID);
@@ -195,8 +209,13 @@ bool TBrlDicomConnection::C_STORAGE(TDicomAttributes &dataset)
 
 bool TBrlDicomConnection::C_STORAGE(const QString &fileName)
 {
-    TDicomFileSource source(fileName);
-    return Store(source.Identity(), source);
+    std::optional<TDicomFileSource> source;
+    try {
+        source.emplace(fileName);
+    } catch (const std::exception &error) {
+        throw TObjectError(SendFailure + std::string(error.what()));
+    }
+    return Store(source->Identity(), *source);
 }
 
 bool TBrlDicomConnection::N_CREATE(int sopClass, const std::string &sopInstance, TDataset dataset)
@@ -236,7 +255,7 @@ bool TBrlDicomConnection::SendCommand(std::uint8_t contextID, TDicomAttributes &
     if (!FAssociation.SendDataPdu(contextID, command, dataset)) {
         const std::string reason = FAssociation.ErrorMsg;
         Disconnect();
-        throw std::runtime_error(reason);
+        throw TTransferError(reason);
     }
     return ReceiveAnswer();
 }
@@ -246,7 +265,7 @@ TBrlDicomConnection::TDataset TBrlDicomConnection::N_GETPrinter(int sopInstance)
     Connect();
     const TCommandSet command = createNGetRequest(1, Printer, DicomUIDRegistry().AsString(sopInstance));
     if (!SendCommand(FAssociation.getPresentationContext(Verification), *command, nullptr))
-        throw std::runtime_error("N-Get Error");
+        throw TTransferError("N-Get Error");
     return TakeFirstDataset();
 }
 

@@ -2,6 +2,7 @@
 
 #include "network/association/file_pdu.h"
 #include "network/association/sop_classes.h"
+#include "network/association/transfer_errors.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -62,10 +63,10 @@ void TBrlDicomConnection::SetFileStream(const std::string &fileName, TByteStream
     stream.SetPosition(0);
     command->Add(ServiceGroup, seData).LoadFromStream(stream);
     if (!C_Database(std::move(command)))
-        return;
+        throw TTransferError("Сервер не принял файл " + fileName);
     const TDataset answer = TakeFirstDataset();
     if (answer && answer->getInteger(ServiceGroup, seSucceeded) != 1)
-        throw std::runtime_error(answer->GetString(ServiceGroup, seMessage));
+        throw TTransferError(answer->GetString(ServiceGroup, seMessage));
 }
 
 void TBrlDicomConnection::SendFilePduRequest(TAssociateFilePdu &pdu)

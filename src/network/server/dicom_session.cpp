@@ -2,6 +2,7 @@
 
 #include "network/association/acceptance.h"
 #include "network/association/sop_classes.h"
+#include "network/association/transfer_errors.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -116,6 +117,12 @@ bool TDicomClientThread::ProcessMessage(int type)
         return Abort(abServiceProvider, abUnexpectedPdu);
     try {
         FMessageUnderWay = !FAssociation->ReceiveDataPdu(type);
+    } catch (const TDamagedDatasetError &error) { // what comes behind it may be sound
+        DoLogit(std::string("ReceiveDataPdu: ") + error.what());
+        FAssociation->SendStatus(StatusCannotUnderstand);
+        FAssociation->Clear();
+        FMessageUnderWay = false;
+        return true;
     } catch (const std::exception &error) {
         DoLogit(std::string("ReceiveDataPdu: ") + error.what());
         return Abort(abServiceProvider, abNotSpecified);

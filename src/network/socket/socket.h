@@ -57,17 +57,18 @@ public:
     TQWSock(const TQWSock &) = delete;
     TQWSock &operator=(const TQWSock &) = delete;
 
-    bool Connect(const TNewConnect &parameters);
-    bool Listen(const TNewListen &parameters);
+    [[nodiscard]] bool Connect(const TNewConnect &parameters);
+    [[nodiscard]] bool Listen(const TNewListen &parameters);
     // Takes over a connection that arrives within the time (-1: no limit) into the
     // given socket, or a new one when there is none. False leaves newSock as it was.
-    bool Accept(std::unique_ptr<TQWSock> &newSock, int timeout = 0);
+    [[nodiscard]] bool Accept(std::unique_ptr<TQWSock> &newSock, int timeout = 0);
 
     void CloseGracefully(); // what was written still arrives
     void Disconnect() { CloseGracefully(); }
     void CloseNow();
     // From any thread, for good: ends the call that the owner is waiting in and every later one.
     void Interrupt();
+    bool Interrupted() const { return FInterrupted; }
 
     // Bytes written: fewer than given when the connection failed or the peer stopped reading.
     int Write(const void *buffer, int count);
@@ -77,7 +78,7 @@ public:
     int WriteLn(std::string_view text);
     int WriteResultCode(int code, std::string_view text);
     int WriteInteger(std::int32_t value); // big endian, as all numbers here
-    bool WriteWithSize(std::string_view text);
+    [[nodiscard]] bool WriteWithSize(std::string_view text);
 
     // What has arrived, as soon as there is something. 0: the peer has closed, -1: failure
     // or time-out (in ms, -1 for none).
@@ -98,12 +99,12 @@ public:
     char PeekChar();
 
     // From the stream's position to the range (a position) or its end.
-    bool SendFrom(TByteStream &stream, std::int64_t range = -1);
-    bool SendFromStreamWithSize(TByteStream &stream); // all of it, behind its 32-bit size
-    bool TransmitFileWithSize(const QString &fileName);
+    [[nodiscard]] bool SendFrom(TByteStream &stream, std::int64_t range = -1);
+    [[nodiscard]] bool SendFromStreamWithSize(TByteStream &stream); // all of it, behind its 32-bit size
+    [[nodiscard]] bool TransmitFileWithSize(const QString &fileName);
     // Until the peer closes or the time is over.
-    bool SaveTo(TByteStream &stream, int timeout);
-    bool SaveToStreamWithSize(TByteStream &stream);
+    [[nodiscard]] bool SaveTo(TByteStream &stream, int timeout);
+    [[nodiscard]] bool SaveToStreamWithSize(TByteStream &stream);
 
     bool Connected();
     bool ValidSocket() const { return FHandle >= 0; }
@@ -118,6 +119,7 @@ public:
     void SetBlocking(bool turnOn) { FBlocking = turnOn; } // false: reads never wait
     bool Blocking() const { return FBlocking; }
     void SetReceiveTimeout(int milliseconds) { FReceiveTimeout = milliseconds; }
+    int SendTimeout() const { return FSendTimeout; }
     void SetSendTimeout(int milliseconds) { FSendTimeout = milliseconds; } // without any progress
     void SetOutputBufferSize(TQWBlockSizeFlags value) { FBlockSizeFlags = value; }
     TQWBlockSizeFlags OutputBufferSize() const { return FBlockSizeFlags; }
@@ -168,7 +170,7 @@ private:
     std::string FPeerIPAddress;
     int FPeerPort = 0;
     int FLastStatus = 0;
-    int FReceiveTimeout = 50000, FSendTimeout = 120000;
+    int FReceiveTimeout = 50000, FSendTimeout = 50000;
     TQWBlockSizeFlags FBlockSizeFlags = bsfNormal;
     bool FBlocking = true, FUDPMode = false, FKeepAliveMode = false, FLastReadTimeout = false;
     std::uint64_t FBytesWritten = 0, FBytesRead = 0;
@@ -178,9 +180,9 @@ private:
 // A socket that knows its peer.
 class TQWSockClient : public TQWSock {
 public:
-    bool DoConnect();
-    bool BeginListen();
-    bool DoListen(); // goes over to a connection that waits at the listening socket
+    [[nodiscard]] bool DoConnect();
+    [[nodiscard]] bool BeginListen();
+    [[nodiscard]] bool DoListen(); // goes over to a connection that waits at the listening socket
 
     std::string Host = "127.0.0.1";
     int Port = 0;
