@@ -62,7 +62,8 @@ public:
     TfrmCalcVolume &CreateVolume(std::uint16_t toolID); // numbered behind the last one
     const std::vector<std::shared_ptr<TfrmCalcVolume>> &Items() const { return FItems; }
 
-    // Areas came or went, and with them perhaps volumes: menus and views have to follow.
+    // Areas came or went, and with them perhaps volumes: menus and views have to follow. An
+    // image's tools can be on their way out just then: leave them alone and repaint later.
     std::function<void()> OnChanged;
 
 private:
