@@ -307,6 +307,7 @@ void TldbProtocolImages::SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsob
     const std::scoped_lock lock(FCriticalSection);
     if (image.IsKino())
         image.MoveKinoFile(GetImageKinoFileName(image.IsobrDBID()));
+    image.SetImageProcessing({}); // the saved pixels are already turned and cut
     AddImage(image, FImagesData, isSavedToServer, {});
     FImages.DeleteImage(oldID.GetIDStr());
 }

@@ -259,6 +259,16 @@ TEST_F(ImageTurning, StepsAreRecordedDoneAgainAndTakenBack)
         image->Rotate90(rtmLeft);
     }
 
+    // Once saved, the changed picture is the original.
+    const TRows saved = RowsOf(*image);
+    const TIsobrDBID temporary = image->IsobrDBID();
+    image->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(5, 1));
+    study->LocalDB().SaveImageToLocalDBFromTempDB(*image, temporary);
+    EXPECT_TRUE(image->ImageProcessing().empty());
+    image->MirrorX(mrX);
+    image->RestorePrimaryImageData();
+    EXPECT_EQ(RowsOf(*image), saved);
+
     // Nothing stored, nothing done.
     const IIsobr loose = Picture({{1, 2}}, 8);
     loose->MirrorX(mrX);
