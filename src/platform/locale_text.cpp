@@ -58,16 +58,6 @@ std::string WithExponent(TScientific number)
     return number.Mantissa + 'E' + std::to_string(number.Exponent);
 }
 
-// The locale's short order, as in "dMy", and its separator, with the year in full.
-QString DateFormat()
-{
-    QString format = QLocale().dateFormat(QLocale::ShortFormat);
-    if (format.contains("MMM")) // the "C" locale names the months
-        return "dd.MM.yyyy";
-    static const QRegularExpression year("y+");
-    return format.replace(year, "yyyy");
-}
-
 int FullYear(const QString &text)
 {
     constexpr int window = 50; // years ahead that two digits still mean
@@ -159,6 +149,15 @@ std::optional<double> StrToFloat(QStringView text)
 double StrToFloatAnySep(QStringView text)
 {
     return StrToFloat(text).value_or(0);
+}
+
+QString DateFormat()
+{
+    QString format = QLocale().dateFormat(QLocale::ShortFormat);
+    if (format.contains("MMM")) // the "C" locale names the months
+        return "dd.MM.yyyy";
+    static const QRegularExpression year("y+");
+    return format.replace(year, "yyyy");
 }
 
 QString DateToStr(TDateTime value)

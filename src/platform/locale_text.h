@@ -33,6 +33,8 @@ QString LocalToPlain(QStringView text);
 std::optional<double> StrToFloat(QStringView text);
 double StrToFloatAnySep(QStringView text); // 0 when it is no number
 
+// The locale's short order, with the year in full, as in dd.MM.yyyy
+QString DateFormat();
 QString DateToStr(TDateTime value);
 QString TimeToStr(TDateTime value);
 QString DateTimeToStr(TDateTime value);

@@ -1,0 +1,93 @@
+#include "support/errors.h"
+#include "support/input.h"
+
+#include "foundation/controls/checked_combo_box.h"
+#include "foundation/controls/date_time_picker.h"
+
+#include <QListWidget>
+#include <QTimer>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class CheckedComboBox : public testing::Test {
+protected:
+    CheckedComboBox()
+    {
+        Combo.SetItems({{"CR", 1}, {"CT", 2}, {"MR", 3}, {"CR", 4}});
+        Combo.OnAddRemoveItem = [this](TAddRemoveAct action, const TCheckItem &item) {
+            Log += (action == arAdd ? '+' : '-') + item.Text;
+        };
+    }
+
+    TkivCheckedComboBox Combo;
+    QString Log;
+};
+
+} // namespace
+
+TEST_F(CheckedComboBox, TextFollowsTheChecks)
+{
+    Combo.SetChecked(1, true);
+    Combo.SetChecked(0, true);
+    Combo.SetChecked(3, true); // its text is there already
+    EXPECT_EQ(Combo.GetText(), "CT, CR");
+    EXPECT_FALSE(Combo.IsChecked(3));
+    Combo.QuoteStyle = qsSingle;
+    EXPECT_EQ(Combo.GetText(), "'CT', 'CR'");
+    Combo.SetDelimiter(';');
+    EXPECT_EQ(Combo.GetText(), "'CR'; 'CT'");
+    Combo.SetChecked(1, false);
+    Combo.SetChecked(0, false);
+    EXPECT_EQ(Combo.GetText(), "");
+    EXPECT_EQ(Log, "+CT+CR-CT-CR");
+
+    Combo.QuoteStyle = qsNone;
+    Combo.SetData({"mr", "", "XX"});
+    EXPECT_EQ(Combo.GetText(), "mr; XX");
+    EXPECT_TRUE(Combo.IsChecked(2));
+    EXPECT_EQ(Combo.CheckedCount(), 1);
+}
+
+TEST_F(CheckedComboBox, KeysAndTheList)
+{
+    QTimer::singleShot(0, &Combo, [&] {
+        QTimer::singleShot(0, &Combo, [] {
+            auto *list = QApplication::activePopupWidget()->findChild<QListWidget *>();
+            PressKey(*list, Qt::Key_Space, {}, " ");
+            PressKey(*list, Qt::Key_Down);
+            PressKey(*list, Qt::Key_Space, {}, " ");
+            list->setCurrentRow(3);
+            PressKey(*list, Qt::Key_Space, {}, " ");
+            EXPECT_EQ(list->item(3)->checkState(), Qt::Unchecked);
+            PressKey(*list, Qt::Key_Return);
+        });
+    });
+    PressKey(Combo, Qt::Key_F4);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Combo.GetText(), "CR, CT");
+    EXPECT_FALSE(QApplication::activePopupWidget());
+    PressKey(Combo, Qt::Key_Backspace);
+    EXPECT_EQ(Combo.CheckedCount(), 0);
+    EXPECT_EQ(Log, "+CR+CT-CR-CT");
+}
+
+TEST_F(CheckedComboBox, ATooLongTextIsRefused)
+{
+    Combo.SetItems({{QString(600, 'a'), 1}, {QString(600, 'b'), 2}});
+    Combo.SetChecked(0, true);
+    EXPECT_EQ(ErrorOf([&] { Combo.SetChecked(1, true); }), "Too many items selected");
+    EXPECT_FALSE(Combo.IsChecked(1));
+    EXPECT_EQ(Combo.GetText().size(), 600);
+}
+
+TEST(DateTimePicker, GivesTheDateBack)
+{
+    ThxDateTimePicker picker;
+    picker.SetDate(EncodeDate(2024, 2, 29) + 0.75);
+    EXPECT_EQ(picker.Date(), EncodeDate(2024, 2, 29));
+    QWheelEvent wheel({5, 5}, {5, 5}, {}, {0, 120}, Qt::NoButton, {}, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(&picker, &wheel);
+    EXPECT_EQ(picker.Date(), EncodeDate(2024, 2, 29));
+}
