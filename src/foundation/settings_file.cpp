@@ -5,7 +5,6 @@
 #include "platform/code_page.h"
 
 #include <QFileInfo>
-#include <QStringDecoder>
 
 #include <algorithm>
 
@@ -13,24 +12,13 @@ namespace {
 
 constexpr char kUtf8Mark[] = "\xEF\xBB\xBF";
 
-// Files without a mark come from older systems in code page 1251 or from today's
-// editors in UTF-8; Russian text of the one is never valid in the other.
-QString DecodeText(const QByteArray &bytes)
-{
-    if (const auto encoding = QStringConverter::encodingForData(bytes))
-        return QStringDecoder(*encoding).decode(bytes);
-    const QString text = QString::fromUtf8(bytes);
-    return text.toUtf8() == bytes ? text : FromAnsi({bytes.data(), static_cast<std::size_t>(bytes.size())});
-}
-
 QString ReadText(const QString &fileName)
 {
     if (!QFileInfo::exists(fileName))
         return {};
     TFileStream file(fileName, TFileMode::OpenRead);
     const TByteBuffer bytes = file.ReadBuffer(static_cast<std::uint64_t>(file.Size()));
-    return DecodeText(
-        QByteArray(reinterpret_cast<const char *>(bytes.Data()), static_cast<qsizetype>(bytes.Size())));
+    return DecodeText({reinterpret_cast<const char *>(bytes.Data()), bytes.Size()});
 }
 
 QString TrimmedEnd(QString text)

@@ -1,5 +1,7 @@
 #include "platform/code_page.h"
 
+#include <QStringDecoder>
+
 #include <algorithm>
 #include <array>
 
@@ -69,4 +71,13 @@ std::string ToAnsi(QStringView text)
     std::transform(text.begin(), text.end(), result.begin(),
                    [](QChar c) { return ByteOfUnit(c.unicode()); });
     return result;
+}
+
+QString DecodeText(std::string_view bytes)
+{
+    const QByteArray data = QByteArray::fromRawData(bytes.data(), static_cast<qsizetype>(bytes.size()));
+    if (const auto encoding = QStringConverter::encodingForData(data))
+        return QStringDecoder(*encoding).decode(data);
+    const QString text = QString::fromUtf8(data);
+    return text.toUtf8() == data ? text : FromAnsi(bytes);
 }

@@ -28,14 +28,14 @@ void LoadGridColumns(const QString &fileName, ThxDBGrid &grid)
     if (!QFileInfo::exists(fileName))
         return;
     TFileStream file(fileName, TFileMode::OpenRead);
-    std::string bytes(static_cast<std::size_t>(file.Size()), '\0');
-    file.ReadExactly(bytes.data(), bytes.size());
+    const TByteBuffer bytes = file.ReadBuffer(static_cast<std::uint64_t>(file.Size()));
+    const QString text = DecodeText({reinterpret_cast<const char *>(bytes.Data()), bytes.Size()});
 
     std::vector<TGridColumn> columns = grid.Columns();
     for (TGridColumn &column : columns)
         column.Visible = false;
     auto place = columns.begin();
-    for (const QString &line : FromAnsi(bytes).split('\n', Qt::SkipEmptyParts)) {
+    for (const QString &line : text.split('\n', Qt::SkipEmptyParts)) {
         const QString name = line.section('=', 0, 0).trimmed();
         const auto column =
             std::find_if(place, columns.end(), [&](const TGridColumn &c) { return c.FieldName == name; });
