@@ -145,6 +145,7 @@ void TkivTreeView::mousePressEvent(QMouseEvent *event)
 {
     if (event->button() != Qt::LeftButton)
         return;
+    ClearBeforeFirstUse(); // the click that activates a window may come before the focus
     const QPoint pos = event->position().toPoint();
     TkivTreeNode *node = GetNodeAt(pos);
     const bool onItem = node && pos.x() >= visualItemRect(node).left();
@@ -176,6 +177,11 @@ void TkivTreeView::focusInEvent(QFocusEvent *event)
     if (!hadCurrent)
         SetCurrentNode(nullptr);
     --FSilent;
+    ClearBeforeFirstUse();
+}
+
+void TkivTreeView::ClearBeforeFirstUse()
+{
     if (FMultiSelect && std::exchange(FClearSelection, false))
         ClearSelection();
 }

@@ -125,6 +125,7 @@ private:
 
     TkivTreeNode *CurrentNode() const { return TkivTreeNode::Cast(currentItem()); }
     void SetCurrentNode(TkivTreeNode *node);
+    void ClearBeforeFirstUse(); // what the program selected until then
     void ChangeStep(Qt::KeyboardModifiers modifiers);
     void ExpansionChanged(const QModelIndex &index, bool expanded);
     void SetExpanded(TkivTreeNode &node, bool value);
@@ -156,7 +157,7 @@ private:
     bool FSelectChanged = false; // during the present click
     bool FSelectMouse = false;
     Qt::KeyboardModifiers FModifiers; // of the key or click being handled
-    bool FClearSelection = true;      // until the first focus
+    bool FClearSelection = true;      // until the first focus or click
     int FSilent = 0;                  // the current node changes without being a choice
     int FUpdateCount = 0;
 

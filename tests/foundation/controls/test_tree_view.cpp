@@ -89,6 +89,17 @@ TEST_F(TreeView, ClicksAndKeysSelect)
     EXPECT_EQ(Selection(), "B");
 }
 
+TEST_F(TreeView, AFocusAfterTheFirstClickKeepsIt)
+{
+    Tree.SetMultiSelect(true);
+    Load(Letters);
+    Tree.SetSelected(Tree.GetNode(3));
+    Click(0);
+    QFocusEvent focus(QEvent::FocusIn);
+    QApplication::sendEvent(&Tree, &focus);
+    EXPECT_EQ(Selection(), "A");
+}
+
 TEST_F(TreeView, SelectionByTheProgram)
 {
     Load("A\n\tB\n\tC\nD\n");
