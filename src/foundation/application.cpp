@@ -2,6 +2,7 @@
 
 #include "database/client_dataset.h"
 #include "foundation/message_dialog.h"
+#include "foundation/theme.h"
 #include "platform/exception_text.h"
 #include "platform/open_files.h"
 #include "platform/thread_base.h"
@@ -58,6 +59,7 @@ void ReportCurrentException()
 TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformChosen(argc), argv)
 {
     AllowOpenFiles(MaxOpenFiles);
+    ApplyTheme(*this);
     std::setlocale(LC_NUMERIC, "C");                                        // Qt has just set the user's
     connect(this, &QCoreApplication::aboutToQuit, &TThreadBase::FinishAll); // while their windows exist
     TkivClientDataSet::ShowError = [](const QString &text) { ShowMessageDlg(text, mtError, {mbOK}); };

@@ -15,9 +15,6 @@ TfrmAnalisIsobr::TfrmAnalisIsobr(const TdtmAnalisIMG &dataModule, TAnalisIsobrMo
 {
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowTitle(ApplicationTitle());
-    QFont letters("Verdana");
-    letters.setPixelSize(13);
-    setFont(letters);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(FframeAnalisIsobr);

@@ -1,0 +1,121 @@
+#include "foundation/theme.h"
+
+#include <QApplication>
+#include <QFile>
+#include <QFontMetrics>
+#include <QIconEngine>
+#include <QPainter>
+#include <QPixmapCache>
+#include <QScreen>
+#include <QStyle>
+#include <QSvgRenderer>
+#include <QToolTip>
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+// The text's own colour is too dim on a selected line.
+constexpr QColor SelectedText(0xF2, 0xF4, 0xF6);
+
+QPalette DarkPalette()
+{
+    using namespace Theme;
+    QPalette palette(Text, Window, Window.lighter(150), Window.darker(160), Window.lighter(120), Text, Field);
+    palette.setColor(QPalette::Button, QColor(0x3A, 0x3D, 0x41));
+    palette.setColor(QPalette::BrightText, Text);
+    palette.setColor(QPalette::AlternateBase, QColor(0x25, 0x27, 0x2A));
+    palette.setColor(QPalette::Highlight, Selection);
+    palette.setColor(QPalette::HighlightedText, SelectedText);
+    palette.setColor(QPalette::Link, SwitchedOn);
+    palette.setColor(QPalette::LinkVisited, SwitchedOn);
+    palette.setColor(QPalette::PlaceholderText, DisabledText);
+    palette.setColor(QPalette::ToolTipBase, Field);
+    palette.setColor(QPalette::ToolTipText, Text);
+    for (const QPalette::ColorRole role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, DisabledText);
+    palette.setColor(QPalette::Disabled, QPalette::Highlight, Window.lighter(150));
+    palette.setColor(QPalette::Disabled, QPalette::HighlightedText, DisabledText);
+    return palette;
+}
+
+class TThemeIconEngine : public QIconEngine {
+public:
+    TThemeIconEngine(const QString &fileName, const QByteArray &picture)
+        : FFileName(fileName), FPicture(picture)
+    {
+    }
+
+    void paint(QPainter *canvas, const QRect &rect, QIcon::Mode mode, QIcon::State state) override
+    {
+        const QColor color = mode == QIcon::Disabled ? Theme::DisabledText
+                             : state == QIcon::On    ? Theme::SwitchedOn
+                                                     : Theme::Text;
+        QSvgRenderer renderer(QByteArray(FPicture).replace("currentColor", color.name().toLatin1()));
+        renderer.setAspectRatioMode(Qt::KeepAspectRatio);
+        renderer.render(canvas, rect);
+    }
+
+    QPixmap pixmap(const QSize &size, QIcon::Mode mode, QIcon::State state) override
+    {
+        const QString key = QStringLiteral("%1 %2x%3 %4 %5")
+                                .arg(FFileName, QString::number(size.width()), QString::number(size.height()),
+                                     QString::number(mode), QString::number(state));
+        QPixmap result;
+        if (QPixmapCache::find(key, &result))
+            return result;
+        result = QPixmap(size);
+        result.fill(Qt::transparent);
+        QPainter canvas(&result);
+        paint(&canvas, result.rect(), mode, state);
+        canvas.end();
+        QPixmapCache::insert(key, result);
+        return result;
+    }
+
+    QIconEngine *clone() const override { return new TThemeIconEngine(*this); }
+
+private:
+    QString FFileName;
+    QByteArray FPicture;
+};
+
+} // namespace
+
+void ApplyTheme(QApplication &application)
+{
+    QApplication::setStyle(QStringLiteral("Fusion"));
+    const QPalette palette = DarkPalette();
+    QApplication::setPalette(palette);
+    QToolTip::setPalette(palette);
+    QFont letters(QStringLiteral("Verdana"));
+    letters.setPixelSize(LetterSize(QGuiApplication::primaryScreen()->size().height()));
+    QApplication::setFont(letters);
+    QToolTip::setFont(letters);
+    application.setWindowIcon(QIcon(QStringLiteral(":/icons/image_viewer.svg")));
+}
+
+int LetterSize(int screenHeight)
+{
+    // Screens with more lines are larger too: 13 pixels of 1024 lines, 23 of 2160.
+    return std::clamp(4 + screenHeight * 9 / 1000, 12, 48);
+}
+
+int BarIconSize()
+{
+    return QFontMetrics(QApplication::font()).height() * 3 / 2;
+}
+
+int BarHeight()
+{
+    return BarIconSize() * 3 / 2;
+}
+
+QIcon ThemeIcon(const QString &fileName)
+{
+    QFile file(fileName);
+    if (!file.open(QIODevice::ReadOnly))
+        throw std::runtime_error(QStringLiteral("Нет значка \"%1\".").arg(fileName).toStdString());
+    return QIcon(new TThemeIconEngine(fileName, file.readAll()));
+}
