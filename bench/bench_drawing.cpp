@@ -49,14 +49,14 @@ void SliceFillsView(benchmark::State &state)
 
 void MammogramFitsView(benchmark::State &state)
 {
-    const TPicture mammogram(3000, 4000, 16, hpf16bitU);
-    Draw(state, mammogram, {0, 0, 3000, 4000}, FitView(mammogram.Source));
+    const TPicture mammogram(4000, 5000, 16, hpf16bitU);
+    Draw(state, mammogram, {0, 0, 4000, 5000}, FitView(mammogram.Source));
 }
 
 void MammogramFillsView(benchmark::State &state)
 {
-    const TPicture mammogram(3000, 4000, 16, hpf16bitU);
-    Draw(state, mammogram, {0, 0, 3000, 2250}, {0, 0, ViewWidth, ViewHeight});
+    const TPicture mammogram(4000, 5000, 16, hpf16bitU);
+    Draw(state, mammogram, {0, 0, 4000, 3000}, {0, 0, ViewWidth, ViewHeight});
 }
 
 void PhotographFillsView(benchmark::State &state)

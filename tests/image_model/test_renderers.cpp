@@ -175,7 +175,7 @@ std::vector<TCase> Cases()
 {
     return {
         {"enlarged", hpf16bitS, {3.25f, 2.5f, 40, 30}, {0, 0, 330, 250}, {100, 30000, {}, {}}},
-        {"reduced", hpf16bitU, {0, 0, 61, 47}, {5, 7, 25, 21}, {32768, 65535, {}, {}}},
+        {"reduced", hpf16bitU, {0, 0, 61, 47}, {5, 7, 40, 35}, {32768, 65535, {}, {}}},
         {"enlarged, table and palette",
          hpf16bitU,
          {0, 0, 61, 47},
@@ -231,6 +231,45 @@ TEST(Renderers, EveryPixelIsAsDefined)
             }
         }
         EXPECT_EQ(wrong, 0);
+    }
+}
+
+// The share of each source pixel is the part of the output pixel that it fills.
+TEST(Renderers, EverySourcePixelCountsBelowHalfSize)
+{
+    struct TReduction {
+        TRectF Source;
+        TRect Dest;
+    };
+    const TReduction reductions[] = {{{0, 0, 61, 47}, {3, 2, 23, 18}},
+                                     {{1.25f, 3.5f, 60.5f, 41}, {0, 0, 17, 11}},
+                                     {{0, 0, 61, 47}, {0, 0, 1, 1}}};
+    const auto overlap = [](double begin, double length, int pixel) {
+        return std::max(0.0, std::min(begin + length, pixel + 1.0) - std::max<double>(begin, pixel));
+    };
+    for (const ThxImagePixelFormat format : {hpf8bit, hpf16bitS, hpf16bitU, hpf24bit, hpf32bit}) {
+        TPicture picture = RandomPicture(format, 61, 47);
+        const bool words = picture.SampleBytes() == 2;
+        const int center = format == hpf16bitS ? 0 : words ? 32768 : 128, width = words ? 65535 : 255;
+        for (const auto &[source, dest] : reductions) {
+            std::vector<std::uint8_t> out(24 * 20 * 4);
+            BiCubicWinToBuf32(picture.Source(), {center, width, {}, {}}, source, {out.data(), 24 * 4, 24, 20},
+                              dest);
+            const double mx = source.Width() / dest.Width(), my = source.Height() / dest.Height();
+            double worst = 0;
+            for (int y = dest.Top; y < dest.Bottom; ++y)
+                for (int x = dest.Left; x < dest.Right; ++x) {
+                    double sum = 0;
+                    for (int py = 0; py < 47; ++py)
+                        for (int px = 0; px < 61; ++px)
+                            sum += overlap(source.Left + (x - dest.Left) * mx, mx, px)
+                                   * overlap(source.Top + (y - dest.Top) * my, my, py)
+                                   * picture.Sample(px, 46 - py);
+                    const double level = (sum / (mx * my) - center) * 255 / width + 127.5;
+                    worst = std::max(worst, std::abs(level - out[(y * 24 + x) * 4]));
+                }
+            EXPECT_LT(worst, 1.6) << format << ' ' << dest.Right; // rounded and truncated
+        }
     }
 }
 

@@ -1,6 +1,6 @@
 #include "image_model/geometry/renderers.h"
 
-#include "image_model/geometry/resampling.h"
+#include "image_model/geometry/area_averaging.h"
 #include "image_model/geometry/video_frames.h"
 #include "image_model/image/window_level.h"
 
@@ -73,18 +73,14 @@ struct TDrawing {
     TPixelTarget Target;
     TRect DestRect;
     TImageThreadCalculator *Calculator; // null: on the calling thread
-
-    TResampling Resampling(int samplesPerPixel) const
-    {
-        return {Source, SourceRowBytes, samplesPerPixel, Weights, SourceRect, Target, DestRect};
-    }
 };
 
-template <class Buf, class Sample, int Channels, class ToColor>
-void DrawRows(const TDrawing &drawing, const TResampling &resampling, const ToColor &toColor)
+// The plan says which pixels are drawn and what each of them reads, the sampler reads it.
+template <class Buf, class Sampler, class Plan, class ToColor>
+void DrawRows(const TDrawing &drawing, const Plan &plan, const ToColor &toColor)
 {
-    const auto rows = [&](int y1, int y2) noexcept {
-        TRowSampler<Sample, Channels> sampler(resampling);
+    const auto rows = [&](int y1, int y2) {
+        Sampler sampler(plan);
         for (int y = y1; y <= y2; ++y) {
             std::uint8_t *const row = drawing.Target.Bits + y * drawing.Target.Stride;
             sampler.DrawRow(y, [row, toColor](int x, const auto &values) {
@@ -92,7 +88,7 @@ void DrawRows(const TDrawing &drawing, const TResampling &resampling, const ToCo
             });
         }
     };
-    const TRect &drawn = resampling.Drawn();
+    const TRect &drawn = plan.Drawn();
     if (drawn.Empty())
         return;
     if (drawing.Calculator)
@@ -101,27 +97,38 @@ void DrawRows(const TDrawing &drawing, const TResampling &resampling, const ToCo
         rows(drawn.Top, drawn.Bottom - 1);
 }
 
+template <class Buf, class Sample, int Channels, class ToColor>
+void DrawPixels(const TDrawing &d, const ToColor &toColor)
+{
+    if (NeedsAreaAverage(d.SourceRect, d.DestRect))
+        DrawRows<Buf, TAreaSampler<Sample, Channels>>(
+            d, TAreaAveraging(d.Source, d.SourceRowBytes, d.SourceRect, d.Target, d.DestRect), toColor);
+    else
+        DrawRows<Buf, TRowSampler<Sample, Channels>>(
+            d,
+            TResampling(d.Source, d.SourceRowBytes, Channels, d.Weights, d.SourceRect, d.Target, d.DestRect),
+            toColor);
+}
+
 template <class Buf, class Sample>
 void DrawGrey(const TDrawing &drawing)
 {
     using TValue = std::array<int, 1>;
     constexpr int lowest = std::numeric_limits<Sample>::min(), highest = std::numeric_limits<Sample>::max();
-    const TResampling resampling = drawing.Resampling(1);
     const TDisplayMapping &mapping = drawing.Mapping;
     const TWindowLevel level(mapping.WindowCenter, mapping.WindowWidth, mapping.Lut);
     const TLevelColors levelColors = MakeLevelColors<Buf>(mapping.Palette);
-    const TRect &drawn = resampling.Drawn();
+    const TRect drawn = Intersect(drawing.DestRect, {0, 0, drawing.Target.Width, drawing.Target.Height});
     if (std::int64_t{drawn.Width()} * drawn.Height() <= highest - lowest) {
-        DrawRows<Buf, Sample, 1>(drawing, resampling,
-                                 [&](const TValue &value) { return levelColors[level(value[0])]; });
+        DrawPixels<Buf, Sample, 1>(drawing,
+                                   [&](const TValue &value) { return levelColors[level(value[0])]; });
         return;
     }
     std::vector<TRGBQuad> colors(highest - lowest + 1);
     for (int value = lowest; value <= highest; ++value)
         colors[value - lowest] = levelColors[level(value)];
-    DrawRows<Buf, Sample, 1>(drawing, resampling, [table = colors.data()](const TValue &value) {
-        return table[value[0] - lowest];
-    });
+    DrawPixels<Buf, Sample, 1>(
+        drawing, [table = colors.data()](const TValue &value) { return table[value[0] - lowest]; });
 }
 
 template <class Buf, int Channels>
@@ -131,8 +138,8 @@ void DrawColor(const TDrawing &drawing)
     std::array<std::uint8_t, 256> levels;
     for (int value = 0; value < 256; ++value)
         levels[value] = level(value);
-    DrawRows<Buf, std::uint8_t, Channels>(
-        drawing, drawing.Resampling(Channels), [table = levels.data()](const std::array<int, 3> &value) {
+    DrawPixels<Buf, std::uint8_t, Channels>(
+        drawing, [table = levels.data()](const std::array<int, 3> &value) {
             return Buf::Convert({table[value[0]], table[value[1]], table[value[2]], 0});
         });
 }

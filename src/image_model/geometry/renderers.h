@@ -14,7 +14,8 @@ struct TDisplayMapping {
 };
 
 // These draw sourceRect (image pixels, y from the top) into destRect of the
-// target: resampled, windowed and coloured in one pass. What lies outside the target
+// target: resampled, windowed and coloured in one pass. Below half size every source pixel
+// counts: small bright details must not fall between the ones that are read. What lies outside the target
 // is left out; an unknown pixel format draws nothing. Safe from several threads.
 void BiCubicWinToBuf8(const TPixelSource &source, const TDisplayMapping &mapping, const TRectF &sourceRect,
                       const TPixelTarget &target, const TRect &destRect);
