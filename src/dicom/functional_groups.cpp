@@ -4,7 +4,12 @@
 
 namespace {
 
-enum : std::uint16_t { SharedGroups = 0x9229, PerFrameGroups = 0x9230, PixelValueTransformation = 0x9145 };
+enum : std::uint16_t {
+    SharedGroups = 0x9229,
+    PerFrameGroups = 0x9230,
+    FrameVOILUT = 0x9132,
+    PixelValueTransformation = 0x9145
+};
 
 const TDicomAttributes *FirstItem(const TDicomAttributes *list, std::uint16_t group, std::uint16_t element)
 {
@@ -18,6 +23,13 @@ const TDicomAttributes *FindFunction(const TDicomAttributes &attributes, std::ui
     return FirstItem(FirstItem(&attributes, 0x5200, groups), 0x0028, sequence);
 }
 
+// Null when there is none.
+const TDicomAttributes *FirstFrameFunction(const TDicomAttributes &attributes, std::uint16_t sequence)
+{
+    const TDicomAttributes *shared = FindFunction(attributes, SharedGroups, sequence);
+    return shared ? shared : FindFunction(attributes, PerFrameGroups, sequence);
+}
+
 } // namespace
 
 const TDicomAttribute *FindSharedFunction(const TDicomAttributes &attributes, std::uint16_t sequence,
@@ -29,14 +41,20 @@ const TDicomAttribute *FindSharedFunction(const TDicomAttributes &attributes, st
 
 TRescale ReadRescale(const TDicomAttributes &attributes)
 {
-    const TDicomAttributes *source = &attributes;
-    if (!attributes.GetItem(0x0028, 0x1052) && !attributes.GetItem(0x0028, 0x1053)) {
-        source = FindFunction(attributes, SharedGroups, PixelValueTransformation);
-        if (!source)
-            source = FindFunction(attributes, PerFrameGroups, PixelValueTransformation);
-        if (!source)
-            return {};
-    }
+    const bool isOwn = attributes.GetItem(0x0028, 0x1052) || attributes.GetItem(0x0028, 0x1053);
+    const TDicomAttributes *source =
+        isOwn ? &attributes : FirstFrameFunction(attributes, PixelValueTransformation);
+    if (!source)
+        return {};
     const double slope = source->GetFloat(0x0028, 0x1053);
     return {slope != 0 ? slope : 1, source->getInteger(0x0028, 0x1052)};
+}
+
+TStoredWindow ReadStoredWindow(const TDicomAttributes &attributes)
+{
+    const TDicomAttributes *source =
+        attributes.GetItem(0x0028, 0x1051) ? &attributes : FirstFrameFunction(attributes, FrameVOILUT);
+    if (!source)
+        return {};
+    return {source->getInteger(0x0028, 0x1050), source->getInteger(0x0028, 0x1051)};
 }

@@ -19,3 +19,9 @@ struct TRescale {
 };
 // Of the first frame where each one has its own.
 TRescale ReadRescale(const TDicomAttributes &attributes);
+
+// The window that the device chose, in modality values; a width of 0 when it chose none.
+struct TStoredWindow {
+    int Center = 0, Width = 0;
+};
+TStoredWindow ReadStoredWindow(const TDicomAttributes &attributes); // of the first frame, likewise

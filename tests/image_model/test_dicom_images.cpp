@@ -78,6 +78,48 @@ TEST(DicomImages, WindowComesFromTheFileOrFromThePixels)
     EXPECT_EQ(image.WindowWidth(), 400);
 }
 
+TEST(DicomImages, ComputedWindowSpansWhatTheDeviceSaw)
+{
+    const auto with = [](std::unique_ptr<TDicomDataset> dicom, std::vector<std::pair<int, double>> elements) {
+        for (const auto &[element, value] : elements)
+            dicom->Attributes().Add(0x0028, static_cast<std::uint16_t>(element)).SetAsFloat(0, value);
+        return dicom;
+    };
+    const TMadeDicom made{4, 1, 16};
+    const TWords slice{-2000, -1500, 0, 100};
+    const struct {
+        const char *Name;
+        std::unique_ptr<TDicomDataset> Dicom;
+        int Width, Center;
+    } cases[] = {{"padding", with(made(TWords{-2000, -2000, 0, 100}), {{0x0120, -2000}}), 100, 50},
+                 {"padding as a word without sign", with(made(slice), {{0x0120, 63536}}), 1600, -700},
+                 {"range of padding", with(made(slice), {{0x0120, -2000}, {0x0121, -1000}}), 100, 50},
+                 {"only padding", with(made(slice), {{0x0120, -2000}, {0x0121, 100}}), 2100, -950},
+                 {"small slope", with(made(TWords{0, 0, 0, 1000}), {{0x1053, 0.0001}}), 2, 0},
+                 {"empty first frame", made(TWords(4), TWords(4), TWords{0, 0, 0, 300}), 300, 150}};
+    for (const auto &c : cases) {
+        TIsobr image;
+        image.LoadDicomImage(*c.Dicom);
+        EXPECT_EQ(image.WindowWidth(), c.Width) << c.Name;
+        EXPECT_EQ(image.WindowCenter(), c.Center) << c.Name;
+    }
+}
+
+TEST(DicomImages, EnhancedObjectsKeepTheirWindowInAGroup)
+{
+    for (const std::uint16_t groups : {0x9229, 0x9230}) {
+        const auto dicom = TMadeDicom{2, 1, 16}(TWords{0, 2000}, TWords{0, 1000});
+        TDicomAttributes &window =
+            dicom->Attributes().Add(0x5200, groups).AddItem().Add(0x0028, 0x9132).AddItem();
+        window.AddVariant(0x0028, 0x1050, "49");
+        window.AddVariant(0x0028, 0x1051, "102");
+        TIsobr image;
+        image.LoadDicomImage(*dicom);
+        EXPECT_EQ(image.WindowCenter(), 49);
+        EXPECT_EQ(image.WindowWidth(), 102);
+    }
+}
+
 TEST(DicomImages, VoiLookUpTable)
 {
     const auto dicom = TMadeDicom{2, 1, 16}(TWords{0, 1});

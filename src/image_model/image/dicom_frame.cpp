@@ -15,17 +15,21 @@ void CopyColorRow(const std::uint8_t *rgb, std::size_t bytes, std::uint8_t *bgr)
 }
 
 template <class T>
-TValueRange RangeOfRows(const TPixelSource &pixels)
+TValueRange RangeOfRows(const TPixelSource &pixels, const std::optional<TValueRange> &padding)
 {
     const std::int64_t rowBytes = ScanLineBytes(pixels.Width, sizeof(T) * 8);
     T lowest = std::numeric_limits<T>::max(), highest = std::numeric_limits<T>::min();
     for (int y = 0; y < pixels.Height; ++y) {
         const T *row = reinterpret_cast<const T *>(pixels.Bits + rowBytes * y);
         for (int x = 0; x < pixels.Width; ++x) {
+            if (padding && row[x] >= padding->Min && row[x] <= padding->Max)
+                continue;
             lowest = std::min(lowest, row[x]);
             highest = std::max(highest, row[x]);
         }
     }
+    if (lowest > highest)
+        return RangeOfRows<T>(pixels, {});
     return {lowest, highest};
 }
 
@@ -69,15 +73,15 @@ TByteBuffer MakeDicomFrame(TByteSpan bits, int width, int height, int bitCount)
     return frame;
 }
 
-TValueRange PixelRange(const TPixelSource &pixels)
+TValueRange PixelRange(const TPixelSource &pixels, const std::optional<TValueRange> &padding)
 {
     switch (pixels.Format) {
     case hpf8bit:
-        return RangeOfRows<std::uint8_t>(pixels);
+        return RangeOfRows<std::uint8_t>(pixels, padding);
     case hpf16bitS:
-        return RangeOfRows<std::int16_t>(pixels);
+        return RangeOfRows<std::int16_t>(pixels, padding);
     case hpf16bitU:
-        return RangeOfRows<std::uint16_t>(pixels);
+        return RangeOfRows<std::uint16_t>(pixels, padding);
     default:
         return {0, 255};
     }

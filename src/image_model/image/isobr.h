@@ -366,7 +366,7 @@ private:
     TVoiLut ReadVoiLut() const; // without values when there is none
 
     void ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame);
-    void ReadDicomFrames(TDicomImage &frames, bool onlyFirstFrame);
+    void ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames, bool onlyFirstFrame);
     void ReadDicomWindow(const TDicomAttributes &source);
     void CreateDicomBuffer(int width, int height, int bitCount);
 

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <new>
+#include <optional>
 #include <stdexcept>
 
 namespace {
@@ -41,6 +42,20 @@ int BufferBitCount(const TDicomImage &frames)
     if (frames.SamplePerPixel() == 3)
         return 24;
     return frames.Bits() == 12 ? 16 : frames.Bits();
+}
+
+// Values that fill the picture where the device saw nothing. Their sign is that of the pixels,
+// whatever the elements say.
+std::optional<TValueRange> ReadPadding(const TDicomAttributes &attributes, bool isSigned)
+{
+    const auto read = [&](std::uint16_t element) {
+        const int value = attributes.getInteger(0x0028, element);
+        return isSigned ? static_cast<std::int16_t>(value) : static_cast<std::uint16_t>(value);
+    };
+    if (!attributes.GetItem(0x0028, 0x0120))
+        return {};
+    const int value = read(0x0120), limit = attributes.GetItem(0x0028, 0x0121) ? read(0x0121) : value;
+    return TValueRange{std::min(value, limit), std::max(value, limit)};
 }
 
 // The data set goes on to describe the pixels that the image has, which are no longer
@@ -116,7 +131,7 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     FDicomHeaderData.PixelRepresentation = frames.PixelRepresentation();
     const double frameTime = source.GetFloat(0x0018, 0x1063); // milliseconds
     FKinoFrameRate = frameTime > 0 ? 1000 / frameTime : 25;
-    ReadDicomFrames(frames, onlyFirstFrame);
+    ReadDicomFrames(source, frames, onlyFirstFrame);
     if (HasPalette()) {
         FIsobrData.TipPalette = frames.PhotometricInterpretation() == "MONOCHROME1" ? tpInvers : tpGray;
         WriteColorTable(MakeTypePalette(FIsobrData.TipPalette));
@@ -125,12 +140,10 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
 
 void TIsobr::ReadDicomWindow(const TDicomAttributes &source)
 {
-    const auto read = [&source](std::uint16_t own, std::uint16_t standard) {
-        const int value = source.getInteger(0x2809, own);
-        return value ? value : source.getInteger(0x0028, standard);
-    };
-    FIsobrData.WCenter = read(0x2000, 0x1050);
-    FIsobrData.WWidth = read(0x2001, 0x1051);
+    const auto [center, width] = ReadStoredWindow(source);
+    const int ownCenter = source.getInteger(0x2809, 0x2000), ownWidth = source.getInteger(0x2809, 0x2001);
+    FIsobrData.WCenter = ownCenter ? ownCenter : center;
+    FIsobrData.WWidth = ownWidth ? ownWidth : width;
     FIsobrData.RescaleIntercept = ReadRescale(source).Intercept;
 }
 
@@ -146,20 +159,21 @@ void TIsobr::CreateDicomBuffer(int width, int height, int bitCount)
 }
 
 // One frame at a time: all frames of a long film would not fit into memory.
-void TIsobr::ReadDicomFrames(TDicomImage &frames, bool onlyFirstFrame)
+void TIsobr::ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames, bool onlyFirstFrame)
 {
     FKinoFrameCount = frames.GetFrameCount();
     const bool isFilm = FKinoFrameCount > 1 && !onlyFirstFrame;
+    const std::optional<TValueRange> padding = ReadPadding(source, PixelFormat() == hpf16bitS);
     if (isFilm)
         CreateKinoFile();
     for (int i = 0, count = isFilm ? FKinoFrameCount : 1; i < count; ++i) {
         if (!frames.DecompressData(i))
-            throw std::runtime_error("There is no data of frame " + std::to_string(i + 1));
+            throw std::runtime_error("В файле нет кадра " + std::to_string(i + 1) + ".");
         TDicomImageData &frame = *frames.GetImagedata(i);
         CopyDicomFrame(frame.Span(), BitsPtr(), Width(), Height(), BitCount());
         frame.ResetToStream();
-        if (i == 0) {
-            const TValueRange range = PixelRange({BitsPtr(), PixelFormat(), Width(), Height()});
+        if (i == 0 || FIsobrData.Pmin == FIsobrData.Pmax) { // films can begin with an empty frame
+            const TValueRange range = PixelRange({BitsPtr(), PixelFormat(), Width(), Height()}, padding);
             FIsobrData.Pmin = range.Min;
             FIsobrData.Pmax = range.Max;
         }
