@@ -10,7 +10,9 @@ namespace {
 
 [[noreturn]] void RaiseNotStarted(const QProcess &process)
 {
-    throw std::runtime_error((process.program() + '\n' + process.errorString()).toStdString());
+    throw std::runtime_error(QString("Не удалось запустить программу \"%1\".\n%2")
+                                 .arg(process.program(), process.errorString())
+                                 .toStdString());
 }
 
 void RunToEnd(QProcess &process)

@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
+#include "platform/locale_text.h"
 
 #include <QFormLayout>
 #include <QGridLayout>
@@ -11,8 +12,6 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
-
-#include <stdexcept>
 
 namespace {
 
@@ -46,14 +45,7 @@ public:
     }
 
     QString HostName() const { return FHostName->text().trimmed(); }
-    int Port() const
-    {
-        bool valid = false;
-        const int port = FPort->text().toInt(&valid);
-        if (!valid)
-            throw std::runtime_error("'" + FPort->text().toStdString() + "' is not a valid integer value");
-        return port;
-    }
+    int Port() const { return StrToInt(FPort->text()); }
 
 private:
     QLineEdit *FHostName, *FPort;

@@ -1,5 +1,7 @@
 #include "platform/byte_stream.h"
 
+#include "platform/system_error.h"
+
 #include <QFile>
 #include <QFileInfo>
 #include <QUuid>
@@ -181,7 +183,7 @@ TFileStream::TFileStream(const QString &fileName, TFileMode mode) : FFileName(fi
     else
         FFile = std::make_unique<QFile>(fileName);
     if (!FFile->open(OpenFlags(mode) | QIODevice::Unbuffered))
-        RaiseError(mode >= TFileMode::Create ? "Cannot create file" : "Cannot open file");
+        RaiseError(mode >= TFileMode::Create ? "Не удалось создать файл" : "Не удалось открыть файл");
 }
 
 TFileStream::~TFileStream()
@@ -258,7 +260,7 @@ std::size_t TFileStream::ReadFile(std::uint8_t *target, std::size_t count)
     const bool placed = FFile->pos() == FPosition || FFile->seek(FPosition);
     const qint64 n = placed ? FFile->read(reinterpret_cast<char *>(target), static_cast<qint64>(count)) : -1;
     if (n < 0)
-        RaiseError("Cannot read file");
+        RaiseError("Не удалось прочитать файл");
     return static_cast<std::size_t>(n);
 }
 
@@ -267,7 +269,7 @@ void TFileStream::WriteFile(std::int64_t position, const std::uint8_t *bytes, st
     const auto size = static_cast<qint64>(count);
     const bool placed = FFile->pos() == position || FFile->seek(position);
     if (!placed || FFile->write(reinterpret_cast<const char *>(bytes), size) != size)
-        RaiseError("Cannot write file");
+        RaiseError("Не удалось записать файл");
 }
 
 std::int64_t TFileStream::Position() const
@@ -290,14 +292,14 @@ void TFileStream::SetSize(std::int64_t size)
 {
     WriteBuffer();
     if (!FFile->resize(CheckedPosition(size)))
-        RaiseError("Cannot resize file");
+        RaiseError("Не удалось изменить размер файла");
 }
 
 void TFileStream::Flush()
 {
     WriteBuffer();
     if (!FFile->flush())
-        RaiseError("Cannot write file");
+        RaiseError("Не удалось записать файл");
 }
 
 void TFileStream::Commit()
@@ -305,12 +307,13 @@ void TFileStream::Commit()
     Flush();
     auto *replacement = dynamic_cast<TReplacementFile *>(FFile.get());
     if (replacement && !replacement->Commit())
-        RaiseError("Cannot write file");
+        RaiseError("Не удалось записать файл");
 }
 
 void TFileStream::RaiseError(const char *action) const
 {
-    throw std::runtime_error(QString("%1 \"%2\". %3")
-                                 .arg(QLatin1String(action), FFileName, FFile->errorString())
-                                 .toStdString());
+    throw std::runtime_error(
+        QString("%1 \"%2\". %3")
+            .arg(QString::fromUtf8(action), FFileName, SystemErrorForPeople(FFile->errorString()))
+            .toStdString());
 }

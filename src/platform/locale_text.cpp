@@ -146,6 +146,15 @@ std::optional<double> StrToFloat(QStringView text)
     return value;
 }
 
+int StrToInt(const QString &text)
+{
+    bool ok = false;
+    const int number = text.trimmed().toInt(&ok);
+    if (!ok)
+        throw std::runtime_error(QStringLiteral("\"%1\" не является целым числом.").arg(text).toStdString());
+    return number;
+}
+
 double StrToFloatAnySep(QStringView text)
 {
     return StrToFloat(text).value_or(0);

@@ -29,6 +29,8 @@ QString FloatToStrGrouped(double value);
 QString PlainToLocal(QString number);
 QString LocalToPlain(QStringView text);
 
+// Raises, for the user who typed it, when the text is no whole number.
+int StrToInt(const QString &text);
 // Both "." and "," separate the decimals, whatever the locale.
 std::optional<double> StrToFloat(QStringView text);
 double StrToFloatAnySep(QStringView text); // 0 when it is no number

@@ -2,10 +2,34 @@
 
 #include <stdexcept>
 
+QString SystemErrorForPeople(const QString &message)
+{
+    static constexpr std::pair<int, const char *> texts[] = {
+        {ENOENT, "Файл или папка не найдены."},
+        {EACCES, "Нет прав доступа."},
+        {EPERM, "Нет прав доступа."},
+        {EROFS, "Диск доступен только для чтения."},
+        {ENOSPC, "На диске нет свободного места."},
+        {EDQUOT, "На диске нет свободного места."},
+        {EFBIG, "Файл слишком велик для этого диска."},
+        {EIO, "Диск не отвечает или повреждён."},
+        {EEXIST, "Такой файл или папка уже есть."},
+        {EISDIR, "Это папка, а не файл."},
+        {ENOTDIR, "Это файл, а не папка."},
+        {ENAMETOOLONG, "Слишком длинное имя файла."},
+        {EMFILE, "Открыто слишком много файлов."},
+        {ENOMEM, "Недостаточно памяти."},
+    };
+    for (const auto &[code, text] : texts)
+        if (message == qt_error_string(code))
+            return QString::fromUtf8(text);
+    return message;
+}
+
 void RaiseLastOSErrorMsg(const QString &text, int code)
 {
     if (code == 0)
         return;
-    const QString message = qt_error_string(code);
+    const QString message = SystemErrorForPeople(qt_error_string(code));
     throw std::runtime_error((text.isEmpty() ? message : text + '\n' + message).toStdString());
 }

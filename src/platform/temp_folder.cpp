@@ -59,7 +59,8 @@ public:
                 return;
             DeleteFolderTree(FPath);
         }
-        throw std::runtime_error("Cannot lock a folder in " + parent.path().toStdString());
+        throw std::runtime_error("Не удалось занять временную папку в \"" + parent.path().toStdString()
+                                 + "\".");
     }
     ~TProcessFolder()
     {

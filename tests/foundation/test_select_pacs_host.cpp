@@ -66,6 +66,6 @@ TEST(SelectPacsHost, AWrongPortIsReportedAndChangesNothing)
             WhenAsked([](QWidget &again) { Click(again, "Retry"); });
         });
     });
-    EXPECT_EQ(reported, "'many' is not a valid integer value");
+    EXPECT_EQ(reported, "\"many\" не является целым числом.");
     EXPECT_EQ(chosen, "first:104");
 }

@@ -2,6 +2,7 @@
 
 #include "image_model/image/isobr_list.h"
 #include "platform/byte_stream.h"
+#include "platform/system_error.h"
 #include "platform/temp_folder.h"
 
 #include <QFile>
@@ -122,7 +123,9 @@ void TIsobr::MoveKinoFile(const QString &fileName)
     QFile::remove(fileName);
     QFile file(FKinoFileName); // copies across volumes
     if (!file.rename(fileName))
-        throw std::runtime_error((fileName + ": " + file.errorString()).toStdString());
+        throw std::runtime_error(QString("Не удалось переместить кадры в файл \"%1\". %2")
+                                     .arg(fileName, SystemErrorForPeople(file.errorString()))
+                                     .toStdString());
     FKinoArhiveStream = std::make_unique<TFileStream>(fileName, TFileMode::OpenReadWrite);
     FKinoFileName = fileName;
 }

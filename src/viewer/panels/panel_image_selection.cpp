@@ -1,9 +1,10 @@
 #include "viewer/panels/panel_image.h"
 
+#include "platform/locale_text.h"
+
 #include <QStringList>
 
 #include <algorithm>
-#include <stdexcept>
 #include <utility>
 
 // Sets the selected state of every item; without an answer it stays.
@@ -68,15 +69,6 @@ void TPanelImage::SelectSeriesImages(int numberSerii)
 
 namespace {
 
-int ToNumber(const QString &text)
-{
-    bool ok = false;
-    const int number = text.trimmed().toInt(&ok);
-    if (!ok)
-        throw std::runtime_error(QStringLiteral("\"%1\" не является целым числом.").arg(text).toStdString());
-    return number;
-}
-
 template <class T>
 struct TRange {
     T First, Last;
@@ -98,7 +90,7 @@ std::vector<TRange<TSeriesAndImage>> ParseImageRanges(const QString &text)
     std::optional<TSeriesAndImage> open;
     int series = 0;
     QString piece;
-    const auto take = [&piece] { return ToNumber(std::exchange(piece, QString())); };
+    const auto take = [&piece] { return StrToInt(std::exchange(piece, QString())); };
     const auto endImage = [&] {
         const TSeriesAndImage image = {series, take()};
         ranges.push_back({open.value_or(image), image});
@@ -124,7 +116,7 @@ std::vector<TRange<int>> ParseSeriesRanges(QString text)
     std::vector<TRange<int>> ranges;
     for (const QString &part : text.remove(' ').split(',', Qt::SkipEmptyParts)) {
         const QStringList ends = part.split('-');
-        ranges.push_back({ToNumber(ends.first()), ToNumber(ends.last())});
+        ranges.push_back({StrToInt(ends.first()), StrToInt(ends.last())});
     }
     return ranges;
 }

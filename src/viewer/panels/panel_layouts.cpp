@@ -14,7 +14,7 @@ constexpr int MaxCount = 100; // of rows or columns
 void Check(bool condition)
 {
     if (!condition)
-        throw std::runtime_error("Damaged layout");
+        throw std::runtime_error("Сохранённое расположение панелей повреждено.");
 }
 
 void CheckSignature(TByteStream &stream, std::string_view signature)
