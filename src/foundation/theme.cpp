@@ -6,8 +6,8 @@
 #include <QIconEngine>
 #include <QPainter>
 #include <QPixmapCache>
+#include <QProxyStyle>
 #include <QScreen>
-#include <QStyle>
 #include <QSvgRenderer>
 #include <QToolTip>
 
@@ -39,6 +39,44 @@ QPalette DarkPalette()
     palette.setColor(QPalette::Disabled, QPalette::HighlightedText, DisabledText);
     return palette;
 }
+
+constexpr int DesignLetterSize = 13; // that the style's own sizes suit
+
+// Scroll bars, check boxes and icons grow with the letters.
+class TThemeStyle : public QProxyStyle {
+public:
+    explicit TThemeStyle(int letterSize) : QProxyStyle(QStringLiteral("Fusion")), FLetterSize(letterSize) {}
+
+    int pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const override
+    {
+        const int size = QProxyStyle::pixelMetric(metric, option, widget);
+        switch (metric) {
+        case PM_ScrollBarExtent:
+        case PM_ScrollBarSliderMin:
+        case PM_SliderThickness:
+        case PM_SliderControlThickness:
+        case PM_SliderLength:
+        case PM_IndicatorWidth:
+        case PM_IndicatorHeight:
+        case PM_ExclusiveIndicatorWidth:
+        case PM_ExclusiveIndicatorHeight:
+        case PM_SmallIconSize:
+        case PM_ButtonIconSize:
+        case PM_TabCloseIndicatorWidth:
+        case PM_TabCloseIndicatorHeight:
+        case PM_MessageBoxIconSize:
+        case PM_SplitterWidth:
+            return size * FLetterSize / DesignLetterSize;
+        case PM_ToolBarIconSize:
+            return BarIconSize();
+        default:
+            return size;
+        }
+    }
+
+private:
+    const int FLetterSize;
+};
 
 class TThemeIconEngine : public QIconEngine {
 public:
@@ -85,12 +123,13 @@ private:
 
 void ApplyTheme(QApplication &application)
 {
-    QApplication::setStyle(QStringLiteral("Fusion"));
+    const int letterSize = LetterSize(QGuiApplication::primaryScreen()->size().height());
+    QApplication::setStyle(new TThemeStyle(letterSize));
     const QPalette palette = DarkPalette();
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
     QFont letters(QStringLiteral("Verdana"));
-    letters.setPixelSize(LetterSize(QGuiApplication::primaryScreen()->size().height()));
+    letters.setPixelSize(letterSize);
     QApplication::setFont(letters);
     QToolTip::setFont(letters);
     application.setWindowIcon(QIcon(QStringLiteral(":/icons/image_viewer.svg")));

@@ -10,7 +10,6 @@
 
 ThxScrollBar::ThxScrollBar(Qt::Orientation orientation, QWidget *parent) : QScrollBar(orientation, parent)
 {
-    setPalette(QColor(72, 72, 72)); // a bright bar beside dark images dazzles
     setFocusPolicy(Qt::StrongFocus);
     setContextMenuPolicy(Qt::NoContextMenu);
     ConnectHandler(this, &QAbstractSlider::actionTriggered, this, &ThxScrollBar::StepPage);
