@@ -36,7 +36,9 @@ TEST(CineView, TheWheelAndBothButtonsStepItsFrames)
     EXPECT_EQ(middleGrey(), 0);
 
     window.Press(view, {50, 50}, Qt::RightButton);
+    const int changes = window.ImageChanges;
     EXPECT_TRUE(view.MouseWheel(-1));
+    EXPECT_GT(window.ImageChanges, changes) << "the form shows the value under the mouse";
     EXPECT_TRUE(view.MouseWheel(-1));
     EXPECT_TRUE(view.MouseWheel(1));
     window.Release(view, {50, 50}, Qt::RightButton);

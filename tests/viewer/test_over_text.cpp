@@ -90,6 +90,24 @@ TEST(OverText, LeavesTheRulersTheirRoom)
     EXPECT_EQ(limits.Right, 380);
 }
 
+// In a small view a series description must not cover the window and the size.
+TEST(OverText, LongDescriptionsKeepClearOfTheLeftTexts)
+{
+    const auto draw = [](const QString &description) {
+        QImage picture(200, 150, QImage::Format_RGB32);
+        picture.fill(0);
+        QPainter canvas(&picture);
+        canvas.setFont(FontByCellHeight("Verdana", 16));
+        TImageViewOverText text;
+        text.TextArr[isLeftBottom] = {"W: 400 L: 40", "512x512"};
+        text.TextArr[isRightBottom] = {"", description};
+        TRectF limits;
+        DrawOverText(canvas, {0, 0, 200, 150}, text, 0, 5, limits);
+        return picture.copy(0, 110, 60, 40);
+    };
+    EXPECT_EQ(draw(QString(60, 'a')), draw({}));
+}
+
 TEST(OverText, LongNamesKeepTheirBeginning)
 {
     const auto draw = [](const QString &name, const QString &letter) {

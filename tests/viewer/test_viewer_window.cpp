@@ -111,6 +111,31 @@ TEST_F(ViewerWindow, ShowsTheValueUnderTheMouse)
     }
 }
 
+TEST_F(ViewerWindow, TheValueFollowsAPan)
+{
+    Open(1);
+    WaitForImages();
+    Panel().ScrollImages(1);
+    const auto shown = [this] {
+        QStringList texts;
+        for (const QLabel *label : Window->findChildren<QLabel *>())
+            texts += label->text();
+        return texts;
+    };
+    const QPoint from = View().rect().center(), to = from + QPoint(60, 35);
+    const int height = Frame().ImagesPanel().height();
+    QTest::mousePress(&View(), Qt::RightButton, {}, from);
+    QMouseEvent move(QEvent::MouseMove, to, View().mapToGlobal(QPointF(to)), Qt::NoButton, Qt::RightButton,
+                     {});
+    QApplication::sendEvent(&View(), &move);
+    const QStringList followed = shown();
+    Frame().ShowPixelValue(to.x(), to.y(), &View());
+    EXPECT_EQ(followed, shown());
+    QTest::mouseRelease(&View(), Qt::RightButton, {}, to);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Frame().ImagesPanel().height(), height) << "the picture must not jump";
+}
+
 TEST_F(ViewerWindow, ClosesWhileItLoads)
 {
     Open(60); // the loader waits for the main thread before the first image

@@ -122,6 +122,21 @@ TEST_F(ViewingArea, DeletedStudiesMakeRoomForOthers)
     EXPECT_EQ(Series(), "- 1 2");
 }
 
+TEST_F(ViewingArea, CommandsReachTheSelectedImagesOfAllPanels)
+{
+    EXPECT_EQ(Area.GetListActiveImages()->Count(), 0);
+    Load(1, 3);
+    Load(2, 2);
+    Area.SetColRowCount(2, 1, 1, 1, aldView);
+    EXPECT_EQ(Area.GetListActiveImages()->Count(), 1);
+    Area.SelectAllImages(true);
+    EXPECT_EQ(Area.GetListActiveImages()->Count(), 5);
+    Area.SelectVisibleImages();
+    EXPECT_EQ(Area.GetListActiveImages()->Count(), 2);
+    Area.SelectAllImages(false);
+    EXPECT_EQ(Area.GetListActiveImages()->Count(), 1);
+}
+
 TEST_F(ViewingArea, PanelsFillTheAreaAndTheirGapsCanBeMoved)
 {
     Area.SetColRowCount(2, 2, 1, 1, aldNone);

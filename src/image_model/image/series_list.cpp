@@ -66,12 +66,20 @@ void TSeriesList::AddImage(TIsobr &image, const IProtocolItem &study, const TSer
 }
 
 // Equal keys are the same series. The order alone could miss it, see TSeriesKey.
-ISeriesItem TSeriesList::FindAddSeries(const IProtocolItem &study, const TSeriesData &data)
+ISeriesItem TSeriesList::FindSeries(const IProtocolItem &study, const TSeriesData &data) const
 {
+    const std::scoped_lock lock(FMutex);
     const TSeriesKey key = KeyOf(study, data);
     for (const ISeriesItem &series : FList)
         if (KeyOf(series).Compare(key) == 0)
             return series;
+    return nullptr;
+}
+
+ISeriesItem TSeriesList::FindAddSeries(const IProtocolItem &study, const TSeriesData &data)
+{
+    if (const ISeriesItem known = FindSeries(study, data))
+        return known;
     const auto series = std::make_shared<TSeriesItem>(data, study, weak_from_this(), 0);
     Insert(series);
     return series;

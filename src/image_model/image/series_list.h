@@ -25,6 +25,8 @@ public:
     int Count() const;
     ISeriesItem GetSeriesItem(int index) const;
     bool FindSerijID(int seriesID, int &index) const; // the last one with that ID; -1 when none
+    // The series of the study with that key, or null.
+    ISeriesItem FindSeries(const IProtocolItem &study, const TSeriesData &data) const;
     // The image's own series comes into the list; an image without one gets that of the data.
     void AddImage(TIsobr &image, const IProtocolItem &study, const TSeriesData &data);
     // Unless an image has taken it meanwhile.

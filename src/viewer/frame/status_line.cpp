@@ -13,9 +13,9 @@ namespace {
 // Narrow windows shorten the strips; they must not widen a window.
 void SetStripSize(QWidget &strip)
 {
-    strip.setFixedHeight(14);
+    strip.setFixedHeight(strip.fontMetrics().height());
     strip.setMinimumWidth(20);
-    strip.setMaximumWidth(180);
+    strip.setMaximumWidth(14 * strip.fontMetrics().height());
     strip.setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
 }
 
@@ -54,11 +54,11 @@ private:
 
 namespace {
 
-QProgressBar *NewProgressBar(QWidget *parent)
+QProgressBar *NewProgressBar(QWidget *parent, const QString &format)
 {
     auto *bar = new QProgressBar(parent);
     SetStripSize(*bar);
-    bar->setTextVisible(false);
+    bar->setFormat(format);
     bar->hide();
     return bar;
 }
@@ -69,6 +69,8 @@ QLabel *NewField(QWidget *parent, const char *widest)
     field->setFrameStyle(QFrame::Panel | QFrame::Sunken);
     field->setAlignment(Qt::AlignCenter);
     field->setMinimumWidth(field->fontMetrics().horizontalAdvance(widest) + 8);
+    // Empty labels are lower, and the images above must not move when they fill.
+    field->setFixedHeight(field->fontMetrics().height() + 2 * field->frameWidth());
     return field;
 }
 
@@ -76,8 +78,8 @@ QLabel *NewField(QWidget *parent, const char *widest)
 
 TStatusLine::TStatusLine(QWidget *parent)
     : QWidget(parent),
-      StudyProgress(NewProgressBar(this)),
-      ImageProgress(NewProgressBar(this)),
+      StudyProgress(NewProgressBar(this, "Исследование %v из %m")),
+      ImageProgress(NewProgressBar(this, "Изображение %v из %m")),
       FX(NewField(this, "00000")),
       FY(NewField(this, "00000")),
       FValue(NewField(this, "000:000:000")),

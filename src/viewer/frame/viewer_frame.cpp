@@ -72,10 +72,17 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
         const IIsobr image = panel->ActiveImage() ? panel->ActiveImage()->IsobrView() : nullptr;
         FStatusLine->ShowPalette(image && image->HasPalette() ? image->TipPalette() : tpCustom);
     }
-    if (flags & icfImage && FPixelView) { // the mouse rests, but over another image
-        FStatusLine->ClearPixel();
-        ShowPixelValue(FPixelPos.x(), FPixelPos.y(), FPixelView);
-    }
+    if (flags & icfImage)
+        UpdatePixelValue();
+}
+
+// The mouse rests, but over another pixel.
+void TframeAnalisIsobr::UpdatePixelValue()
+{
+    if (!FPixelView)
+        return;
+    FStatusLine->ClearPixel();
+    ShowPixelValue(FPixelPos.x(), FPixelPos.y(), FPixelView);
 }
 
 void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &,

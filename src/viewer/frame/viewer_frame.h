@@ -68,6 +68,7 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
+    void UpdatePixelValue();
     void CreatePanels(const TPanelsConfig &layout);
     void StartLoadImages();
     void StopLoadImages();

@@ -141,6 +141,7 @@ void TImageView::KinoScrollBarChange(int frame)
     if (const IIsobr image = IsobrView())
         image->MoveImageFrameFromKino(frame);
     RepaintImage();
+    FParentPanel->AnalisImageForm().ImageChanged(FParentPanel, icfImage);
 }
 
 bool TImageView::Active() const

@@ -103,6 +103,7 @@ private:
     void MeasuringToolEdited(const IIsobr &image, ThxCustomMeasuringTool &tool, TMouseUpResult result);
     void LetGoOfMeasuringTool(); // before the view turns to another image
     void StartDrag(QMouseEvent &event);
+    void MoveMouse(QMouseEvent &event);
     void Drag(QPoint delta);
     void ScrollByMouse(int delta, Qt::KeyboardModifiers modifiers);
     void Hover(QMouseEvent &event);

@@ -127,30 +127,34 @@ void TImageView::StartDrag(QMouseEvent &event)
 
 void TImageView::mouseMoveEvent(QMouseEvent *event)
 {
-    FParentPanel->AnalisImageForm().ShowPixelValue(event->pos().x(), event->pos().y(), this);
     if (const auto tool = MeasuringTool()) {
         tool->MouseMove(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
         update();
-        return;
-    }
-    if (OnMouseMove) {
+    } else if (OnMouseMove) {
         OnMouseMove(*this, *event);
-        return;
+    } else {
+        MoveMouse(*event);
     }
-    if (!event->buttons())
+    // Last: a drag moves the image below the mouse.
+    FParentPanel->AnalisImageForm().ShowPixelValue(event->pos().x(), event->pos().y(), this);
+}
+
+void TImageView::MoveMouse(QMouseEvent &event)
+{
+    if (!event.buttons())
         FMouseEventMode = bmModeNone;
-    const QPoint delta = event->pos() - SaveMousePos;
+    const QPoint delta = event.pos() - SaveMousePos;
     if (HasDeadZone(FMouseEventMode)) {
         if (FFirstMouseMove && std::abs(delta.x()) < DeadZone && std::abs(delta.y()) < DeadZone)
             return;
         FFirstMouseMove = false;
-        SaveMousePos = event->pos();
+        SaveMousePos = event.pos();
         Drag(delta);
     } else if (FMouseEventMode == bmScrollImages) {
-        SaveMousePos = event->pos();
-        ScrollByMouse(delta.y(), event->modifiers());
+        SaveMousePos = event.pos();
+        ScrollByMouse(delta.y(), event.modifiers());
     } else {
-        Hover(*event);
+        Hover(event);
     }
 }
 

@@ -256,14 +256,21 @@ void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText
     const float h = drawing.LineHeight();
 
     const float leftBottom = rect.Bottom - Shadow - h - leftBottomOffset;
+    const float besidePicture = limits.Left;        // the reference image, below the left texts
+    std::vector<std::pair<float, float>> leftLines; // their y and end
     drawing.Stack(text.TextArr[isLeftBottom], leftBottom, -h, [&](const QString &line, float y) {
         const float end = drawing.DrawLeft(line, y);
+        leftLines.emplace_back(y, end + h / 2);
         if (y == leftBottom)
             limits.Left = std::max(limits.Left, end);
     });
     const float rightBottom = rect.Bottom - Shadow - h - rightBottomOffset;
     drawing.Stack(text.TextArr[isRightBottom], rightBottom, -h, [&](const QString &line, float y) {
-        const float begin = drawing.DrawRight(line, y, rect.Left);
+        float room = y > leftBottom ? std::max(rect.Left, besidePicture) : rect.Left;
+        for (const auto &[leftY, end] : leftLines)
+            if (std::abs(leftY - y) < h)
+                room = std::max(room, end);
+        const float begin = drawing.DrawRight(line, y, room);
         if (y == rightBottom)
             limits.Right = std::min(limits.Right, begin);
         limits.Bottom = std::min(limits.Bottom, y);

@@ -132,6 +132,35 @@ void TfrmPanelImageAll::RePaintPanelImageAll()
         panel->RepaintPanel();
 }
 
+std::unique_ptr<TIsobrItemList> TfrmPanelImageAll::GetListActiveImages() const
+{
+    return FActivePanel ? FActivePanel->GetListActiveImages() : std::make_unique<TIsobrItemList>();
+}
+
+void TfrmPanelImageAll::RepaintActiveImages()
+{
+    TImageView *const active = ActiveImage();
+    if (!active)
+        return;
+    if (!active->Selected())
+        active->RepaintImage();
+    else
+        for (TPanelImage *panel : FImagePanels)
+            panel->RepaintSelectedImage();
+}
+
+void TfrmPanelImageAll::SelectAllImages(bool select)
+{
+    for (TPanelImage *panel : FImagePanels)
+        panel->SelectAllImages(select);
+}
+
+void TfrmPanelImageAll::SelectVisibleImages()
+{
+    for (TPanelImage *panel : FImagePanels)
+        panel->SelectVisibleImages();
+}
+
 // A panel whose series has no neighbour keeps it and counts the steps that the others
 // went on, so that they keep their distance on the way back.
 void TfrmPanelImageAll::LoadNextSeriiInPanels(TLoadSeriiMode mode, bool allPanels)

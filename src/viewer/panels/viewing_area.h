@@ -33,6 +33,12 @@ public:
     void LoadNextSeriiInPanels(TLoadSeriiMode mode, bool allPanels);
     void RePaintPanelImageAll();
 
+    // The selected images of all panels when the active one is selected, else that one.
+    std::unique_ptr<TIsobrItemList> GetListActiveImages() const; // empty without an active image
+    void RepaintActiveImages();
+    void SelectAllImages(bool select);
+    void SelectVisibleImages();
+
     TPanelImage *GetActivePanel() override { return FActivePanel; }
     void SetActivePanel(TPanelImage *panel) override;
     TIsobrList *GetIsobrList() override { return FIsobrList; }
