@@ -1,6 +1,7 @@
 #include "image_model/image/isobr.h"
 
 #include "dicom/dataset.h"
+#include "image_model/geometry/thread_calculator.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/study_item.h"
 #include "platform/byte_stream.h"
@@ -9,8 +10,52 @@
 #include <limits>
 #include <stdexcept>
 #include <type_traits>
+#include <utility>
 
 // The pixels of an image come and go with the number of those who need them.
+
+namespace {
+
+// Keeps the block that was dropped last. While somebody pages through large images, the
+// system would take longer to hand out 40 new megabytes than to read them.
+class TSpareBlock {
+public:
+    TByteBuffer Take(std::size_t size)
+    {
+        const std::scoped_lock lock(FMutex);
+        return FBlock.Size() == size ? std::exchange(FBlock, {}) : TByteBuffer(size);
+    }
+    void Keep(TByteBuffer block)
+    {
+        const std::scoped_lock lock(FMutex);
+        FBlock = std::move(block);
+    }
+
+private:
+    std::mutex FMutex;
+    TByteBuffer FBlock;
+} SpareBlock;
+
+// What the store lacks becomes 0.
+void ReadPixels(const TPixelPlace &place, std::span<std::uint8_t> pixels)
+{
+    constexpr std::size_t pieceSize = 1 << 20;
+    const auto pieces = static_cast<int>((pixels.size() + pieceSize - 1) / pieceSize);
+    GlobalImageCalculator().StartCalcProc(
+        [&](int first, int last) {
+            const std::size_t begin = first * pieceSize,
+                              end = std::min((last + 1) * pieceSize, pixels.size());
+            if (begin >= end)
+                return;
+            const std::span<std::uint8_t> part = pixels.subspan(begin, end - begin);
+            const std::size_t read =
+                place.Store->ReadImagePixels(place.Position + static_cast<std::int64_t>(begin), part);
+            std::ranges::fill(part.subspan(std::min(read, part.size())), std::uint8_t{0});
+        },
+        pieces);
+}
+
+} // namespace
 
 int TIsobr::AddImgRef()
 {
@@ -48,11 +93,11 @@ void TIsobr::ReloadPixels()
 {
     if (!FKinoArhiveStream && !FCurrPixels.Store)
         return;
-    TByteBuffer bits(static_cast<std::size_t>(SizeIsobr()));
-    std::size_t read = 0;
-    if (!FKinoArhiveStream)
-        read = FCurrPixels.Store->ReadImagePixels(FCurrPixels.Position, bits.Span());
-    std::ranges::fill(bits.Span().subspan(std::min(read, bits.Size())), std::uint8_t{0});
+    TByteBuffer bits = SpareBlock.Take(static_cast<std::size_t>(SizeIsobr()));
+    if (FKinoArhiveStream)
+        std::ranges::fill(bits.Span(), std::uint8_t{0});
+    else
+        ReadPixels(FCurrPixels, bits.Span());
     ReplaceBits(std::move(bits));
     if (FKinoArhiveStream)
         MoveImageFrameFromKino(0);
@@ -69,8 +114,8 @@ void TIsobr::ReloadPixels()
 
 void TIsobr::DropPixels()
 {
-    ReplaceBits({});
     const std::unique_lock bitsLock(FBitsLock);
+    SpareBlock.Keep(std::exchange(FDIB.Bits, {}));
     if (FDicomOverlay)
         FDicomOverlay->FreeBuffer();
 }
