@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr int kIconSize = 32;
 constexpr QChar kBreakHere(0x200B); // zero width space
 
 struct TButtonInfo {
@@ -61,7 +60,9 @@ QLabel *AddIcon(QWidget &form, QStyle::StandardPixmap icon)
 {
     auto *label = new QLabel(&form);
     label->setObjectName("Image");
-    label->setPixmap(form.style()->standardIcon(icon).pixmap(kIconSize, kIconSize));
+    const int size = form.style()->pixelMetric(QStyle::PM_MessageBoxIconSize);
+    label->setPixmap(form.style()->standardIcon(icon).pixmap(size, size));
+    label->resize(size, size);
     return label;
 }
 
@@ -149,14 +150,15 @@ void TMessageForm::Arrange(QWidget *icon)
     const int groupWidth = count == 0 ? 0 : count * buttonWidth + (count - 1) * buttonSpacing;
 
     QWidget *text = FitMessage(area.width() / 2, area.height() * 3 / 4 - marginY - belowText);
-    const int textLeft = marginX + (icon ? kIconSize + units.Horz(10) : 0);
-    const int textHeight = icon ? std::max(text->height(), kIconSize) : text->height();
+    const int iconSize = icon ? icon->width() : 0;
+    const int textLeft = marginX + (icon ? iconSize + units.Horz(10) : 0);
+    const int textHeight = std::max(text->height(), iconSize);
     const int contentWidth = std::max(textLeft + text->width(), marginX + groupWidth) + marginX;
     setFixedSize(std::max(contentWidth, MinimumCaptionedWidth(*this)), marginY + textHeight + belowText);
 
     text->move(textLeft, marginY);
     if (icon)
-        icon->setGeometry(marginX, marginY, kIconSize, kIconSize);
+        icon->move(marginX, marginY);
     int x = (width() - groupWidth) / 2;
     for (QPushButton *button : FButtons) {
         button->setGeometry(x, height() - marginY - buttonHeight, buttonWidth, buttonHeight);
