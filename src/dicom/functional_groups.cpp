@@ -52,9 +52,19 @@ TRescale ReadRescale(const TDicomAttributes &attributes)
 
 TStoredWindow ReadStoredWindow(const TDicomAttributes &attributes)
 {
-    const TDicomAttributes *source =
-        attributes.GetItem(0x0028, 0x1051) ? &attributes : FirstFrameFunction(attributes, FrameVOILUT);
+    const bool isOwn = attributes.GetItem(0x0028, 0x1050) || attributes.GetItem(0x0028, 0x1051);
+    const TDicomAttributes *source = isOwn ? &attributes : FirstFrameFunction(attributes, FrameVOILUT);
     if (!source)
         return {};
     return {source->getInteger(0x0028, 0x1050), source->getInteger(0x0028, 0x1051)};
+}
+
+TStoredWindow ReadWindowToShow(const TDicomAttributes &attributes)
+{
+    TStoredWindow window = ReadStoredWindow(attributes);
+    if (const int center = attributes.getInteger(0x2809, 0x2000))
+        window.Center = center;
+    if (const int width = attributes.getInteger(0x2809, 0x2001))
+        window.Width = width;
+    return window;
 }

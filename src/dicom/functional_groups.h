@@ -25,3 +25,5 @@ struct TStoredWindow {
     int Center = 0, Width = 0;
 };
 TStoredWindow ReadStoredWindow(const TDicomAttributes &attributes); // of the first frame, likewise
+// The one that a user has saved in this system's own elements goes before it.
+TStoredWindow ReadWindowToShow(const TDicomAttributes &attributes);

@@ -86,12 +86,9 @@ void TDicomImage::ReadPixelAttributes()
 
 void TDicomImage::ReadWindow()
 {
-    const auto read = [this](std::uint16_t own, std::uint16_t standard) {
-        const int value = FAttributes.getInteger(0x2809, own);
-        return value ? value : FAttributes.getInteger(0x0028, standard);
-    };
-    FWindowCenter = read(0x2000, 0x1050);
-    FWindowWidth = read(0x2001, 0x1051);
+    const TStoredWindow window = ReadWindowToShow(FAttributes);
+    FWindowCenter = window.Center;
+    FWindowWidth = window.Width;
 }
 
 void TDicomImage::ReadPixelSpacing()
@@ -151,6 +148,28 @@ int TDicomImage::GetFrameCount() const
         return FFrameCount;
     return static_cast<int>(
         std::count_if(frames.begin(), frames.end(), [](const auto &frame) { return frame->Selected; }));
+}
+
+void TDicomImage::SetDSAMode(bool value)
+{
+    if (value == FDSAMode)
+        return;
+    Modify = true;
+    FDSAMode = value && GetFrameCount() > 1;
+    if (FDSAMode && FCurrentFrame == 0)
+        SetCurrentFrame(1);
+}
+
+void TDicomImage::SetMergeMode(bool value)
+{
+    Modify = true;
+    FMergeMode = value && MergeDataset;
+}
+
+void TDicomImage::SetMergeFactor(int value)
+{
+    if (value >= 1 && value <= 100)
+        Change(FMergeFactor, value);
 }
 
 void TDicomImage::SetUseImageBuffer(bool value)

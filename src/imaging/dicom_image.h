@@ -8,10 +8,11 @@
 #include "imaging/sample_kinds.h"
 #include "platform/geometry2d.h"
 
+#include <QImage>
+
 #include <string>
 #include <vector>
 
-class QImage;
 class TDicomBitmap16;
 struct TSampleWindow;
 
@@ -103,6 +104,24 @@ public:
     double ImageAngle() const { return FImageAngle; } // degrees counter-clockwise
     void SetImageAngle(double value) { Change(FImageAngle, value); }
 
+    // A small picture, such as the scout of a slice, in the lower right corner; none when null.
+    const QImage &TopoIconBitmap() const { return FTopoIconBitmap; }
+    void SetTopoIconBitmap(const QImage &value) { FTopoIconBitmap = value; }
+    // A filter over the 32-bit picture: 1 smooth, 2 edges, 3 sharpen; others none.
+    int PostFilter() const { return FPostFilter; }
+    void SetPostFilter(int value) { Change(FPostFilter, value); }
+
+    // Subtraction needs a second frame, merging a second image. Both are modes that other
+    // parts ask for; the picture itself shows the current frame alone.
+    bool DSAMode() const { return FDSAMode; }
+    void SetDSAMode(bool value); // leaves the mask frame
+    int DSADefaultFrame = 0;     // the mask
+    TDicomAttributes *MergeDataset = nullptr;
+    bool MergeMode() const { return FMergeMode; }
+    void SetMergeMode(bool value);
+    int MergeFactor() const { return FMergeFactor; } // percent
+    void SetMergeFactor(int value);                  // 1 to 100, others are ignored
+
     // False colours for grey pictures, over a region or, when it is empty, everywhere.
     bool IsCustomPalette() const { return !FCustomPalette.empty(); }
     void ClearPalette();
@@ -187,6 +206,8 @@ private:
     bool DrawSamples(QImage &bitmap, bool color32);
     void CorrectAspect(QImage &bitmap) const;
     void DrawMarker(QImage &bitmap, bool round) const;
+    void DrawTopoIcon(QImage &bitmap) const;
+    void ApplyPostFilter(QImage &bitmap) const;
     void UnpackOverlays();
     void LoadOverlayPlanes();
     void AddOverlayPlane(TByteSpan bits, std::uint16_t group);
@@ -218,6 +239,10 @@ private:
     bool FNegative = false;
     double FImageAngle = 0, FAspectRatio = 1;
     bool FMPRMode = false; // stretch lines rather than columns
+    QImage FTopoIconBitmap;
+    int FPostFilter = -1;
+    bool FDSAMode = false, FMergeMode = false;
+    int FMergeFactor = 50;
     std::vector<TDicomImagePalette> FCustomPalette;
     std::vector<std::uint8_t> FOverlays; // a byte for every pixel, set where overlays cover it
     bool FOverlaysLoaded = false;

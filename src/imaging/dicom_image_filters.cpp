@@ -116,6 +116,24 @@ void TDicomImage::sharpen()
     Filter([](const auto &neighbours) { return Sharpened(neighbours); });
 }
 
+void TDicomImage::ApplyPostFilter(QImage &bitmap) const
+{
+    constexpr std::uint8_t (*filters[])(const TNeighbours<std::uint8_t> &) = {Mean, Edge, Sharpened};
+    if (FPostFilter < 1 || FPostFilter > static_cast<int>(std::size(filters)))
+        return;
+    const auto filter = filters[FPostFilter - 1];
+    const QImage source = bitmap.copy();
+    for (int y = 1; y < source.height() - 1; ++y) {
+        const std::uint8_t *const rows[] = {source.constScanLine(y - 1), source.constScanLine(y),
+                                            source.constScanLine(y + 1)};
+        std::uint8_t *const target = bitmap.scanLine(y);
+        for (int i = 4; i < (source.width() - 1) * 4; ++i)
+            if (i % 4 != 3) // no colour
+                target[i] = filter({rows[0][i - 4], rows[0][i], rows[0][i + 4], rows[1][i - 4], rows[1][i],
+                                    rows[1][i + 4], rows[2][i - 4], rows[2][i], rows[2][i + 4]});
+    }
+}
+
 void TDicomImage::DoProcess(TImageProcessOp op, double value)
 {
     SetUseImageBuffer(true);

@@ -133,6 +133,7 @@ bool TDicomImage::AssignToBitmap24(QImage &bitmap)
     if (!DrawSamples(bitmap, false))
         return true;
     DrawMarker(bitmap, true);
+    DrawTopoIcon(bitmap);
     CorrectAspect(bitmap);
     return true;
 }
@@ -146,11 +147,13 @@ bool TDicomImage::AssignToBitmap32(QImage &bitmap)
         UseFullRange(*GetImagedata(FCurrentFrame));
     if (!DrawSamples(bitmap, true))
         return true;
+    ApplyPostFilter(bitmap);
     DrawOverlayPlanes(bitmap);
     CorrectAspect(bitmap);
     if (FImageAngle > 0)
         bitmap = Rotated(bitmap, FImageAngle);
     DrawMarker(bitmap, false);
+    DrawTopoIcon(bitmap);
     return true;
 }
 
@@ -178,6 +181,16 @@ void TDicomImage::CorrectAspect(QImage &bitmap) const
     bitmap = bitmap.scaled(width, height, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     if (bitmap.isNull())
         throw std::runtime_error("The pixel aspect ratio leaves no picture");
+}
+
+void TDicomImage::DrawTopoIcon(QImage &bitmap) const
+{
+    if (FTopoIconBitmap.isNull())
+        return;
+    const int left = bitmap.width() * 3 / 4, top = bitmap.height() * 3 / 4;
+    QPainter painter(&bitmap);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(QRect(left, top, bitmap.width() - left, bitmap.height() - top), FTopoIconBitmap);
 }
 
 // A place that the data set marks.

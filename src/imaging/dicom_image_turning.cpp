@@ -1,5 +1,6 @@
 #include "imaging/dicom_image.h"
 
+#include "dicom/functional_groups.h"
 #include "imaging/codecs/frame_layout.h"
 #include "imaging/pixel_kernels.h"
 
@@ -128,8 +129,10 @@ void TDicomImage::Reset()
     FRotate = 0;
     FHozFlip = FVerFlip = FNegative = false;
     FImageAngle = 0;
-    FWindowCenter = FAttributes.getInteger(0x0028, 0x1050);
-    FWindowWidth = FAttributes.getInteger(0x0028, 0x1051);
+    FPostFilter = -1;
+    const TStoredWindow window = ReadStoredWindow(FAttributes);
+    FWindowCenter = window.Center;
+    FWindowWidth = window.Width;
     ReadPixelSpacing();
     ClearPalette();
 }

@@ -251,6 +251,54 @@ TEST(Rendering, OverlaysLieWhereTheirOriginSaysAndTurnWithTheImage)
     EXPECT_EQ(marked(), (std::vector<QPoint>{{1, 0}, {2, 1}}));
 }
 
+TEST(Rendering, TheScoutStandsInTheCorner)
+{
+    TTestImage image(40, 20, 8, {TBytes(800, 50)});
+    image.Set(0x1050, "50").Set(0x1051, "100");
+    QImage scout(7, 9, QImage::Format_RGB32), screen, print;
+    scout.fill(Qt::red);
+    image.Image().SetTopoIconBitmap(scout);
+    image.Image().AssignToBitmap32(screen);
+    image.Image().AssignToBitmap24(print);
+    for (const QImage &picture : {screen, print}) {
+        EXPECT_EQ(picture.pixel(30, 15), qRgb(255, 0, 0));
+        EXPECT_EQ(picture.pixel(39, 19), qRgb(255, 0, 0));
+        EXPECT_EQ(qBlue(picture.pixel(29, 15)), 127);
+        EXPECT_EQ(qBlue(picture.pixel(30, 14)), 127);
+    }
+}
+
+TEST(Rendering, FiltersThePictureForTheScreen)
+{
+    TTestImage image(3, 3, 8, {{0, 0, 0, 0, 90, 0, 0, 0, 0}});
+    image.Set(0x1050, "127").Set(0x1051, "255");
+    const auto middle = [&](int filter) {
+        image.Image().SetPostFilter(filter);
+        QImage picture;
+        image.Image().AssignToBitmap32(picture);
+        return qRed(picture.pixel(1, 1));
+    };
+    const int plain = middle(-1);
+    EXPECT_EQ(middle(1), plain / 9);
+    EXPECT_EQ(middle(2), 0);
+    EXPECT_EQ(middle(3), 255);
+}
+
+TEST(Rendering, ModesNeedASecondImage)
+{
+    TTestImage one(1, 1, 8, {{1}}), film(1, 1, 8, {{1}, {2}});
+    one.Image().SetDSAMode(true);
+    EXPECT_FALSE(one.Image().DSAMode());
+    EXPECT_EQ(one.Image().CurrentFrame(), 0);
+    film.Image().SetDSAMode(true);
+    EXPECT_EQ(film.Image().CurrentFrame(), 1) << "the first one is the mask";
+    film.Image().SetMergeMode(true);
+    EXPECT_FALSE(film.Image().MergeMode());
+    film.Image().MergeDataset = &one.Attributes;
+    film.Image().SetMergeMode(true);
+    EXPECT_TRUE(film.Image().MergeMode());
+}
+
 TEST(Rendering, PalettesColourGreyPictures)
 {
     TTestImage image(2, 1, 8, {{0, 200}});

@@ -140,10 +140,9 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
 
 void TIsobr::ReadDicomWindow(const TDicomAttributes &source)
 {
-    const auto [center, width] = ReadStoredWindow(source);
-    const int ownCenter = source.getInteger(0x2809, 0x2000), ownWidth = source.getInteger(0x2809, 0x2001);
-    FIsobrData.WCenter = ownCenter ? ownCenter : center;
-    FIsobrData.WWidth = ownWidth ? ownWidth : width;
+    const TStoredWindow window = ReadWindowToShow(source);
+    FIsobrData.WCenter = window.Center;
+    FIsobrData.WWidth = window.Width;
     FIsobrData.RescaleIntercept = ReadRescale(source).Intercept;
 }
 
