@@ -60,8 +60,10 @@ QLabel *AddIcon(QWidget &form, QStyle::StandardPixmap icon)
 {
     auto *label = new QLabel(&form);
     label->setObjectName("Image");
-    const int size = form.style()->pixelMetric(QStyle::PM_MessageBoxIconSize);
-    label->setPixmap(form.style()->standardIcon(icon).pixmap(size, size));
+    const int size = 2 * form.fontMetrics().height();
+    constexpr QSize largest(128, 128); // that a style may have
+    label->setPixmap(form.style()->standardIcon(icon).pixmap(largest).scaled(size, size, Qt::KeepAspectRatio,
+                                                                             Qt::SmoothTransformation));
     label->resize(size, size);
     return label;
 }

@@ -64,7 +64,6 @@ public:
         case PM_ButtonIconSize:
         case PM_TabCloseIndicatorWidth:
         case PM_TabCloseIndicatorHeight:
-        case PM_MessageBoxIconSize:
         case PM_SplitterWidth:
             return size * FLetterSize / DesignLetterSize;
         case PM_ToolBarIconSize:
