@@ -8,6 +8,7 @@
 #include <QPixmapCache>
 #include <QProxyStyle>
 #include <QScreen>
+#include <QStyleOption>
 #include <QSvgRenderer>
 #include <QToolTip>
 
@@ -71,6 +72,21 @@ public:
         default:
             return size;
         }
+    }
+
+    // An empty check box would be dark on dark.
+    void drawPrimitive(PrimitiveElement element, const QStyleOption *option, QPainter *canvas,
+                       const QWidget *widget) const override
+    {
+        QProxyStyle::drawPrimitive(element, option, canvas, widget);
+        if (element != PE_IndicatorCheckBox && element != PE_IndicatorItemViewItemCheck)
+            return;
+        canvas->save();
+        canvas->setRenderHint(QPainter::Antialiasing, false);
+        canvas->setPen(Theme::DisabledText);
+        canvas->setBrush(Qt::NoBrush);
+        canvas->drawRect(option->rect.adjusted(0, 0, -1, -1));
+        canvas->restore();
     }
 
 private:
