@@ -3,6 +3,8 @@
 #include "platform/record_fields.h"
 #include "platform/string_fields.h"
 
+#include <QFile>
+
 #include <algorithm>
 #include <functional>
 #include <stdexcept>
@@ -79,70 +81,81 @@ void TldbImageData::SaveToStream(TByteStream &stream) const
     StreamWriteUnicodeStr(stream, {});
 }
 
-void TldbImageDataList::Refresh()
+bool TldbImageDataList::Refresh()
 {
     std::vector<TldbImageData> entries;
-    bool isSound = true;
-    try {
+    std::size_t hash = 0;
+    bool isSound = QFile::exists(FImagesIndexFile);
+    if (isSound) {
         TFileStream file(FImagesIndexFile, TFileMode::OpenRead);
         const TByteBuffer content = file.ReadBuffer(static_cast<std::uint64_t>(file.Size()));
-        const std::size_t hash = HashOf(content.Span());
-        if (hash == FFileContent)
-            return;
-        TViewStream stream(content.Span());
-        entries = ReadEntries(stream);
-        FFileContent = hash;
-    } catch (const std::exception &) {
-        isSound = false;
+        hash = HashOf(content.Span());
+        if (hash == FFileContent && !FChanged)
+            return true;
+        try {
+            TViewStream stream(content.Span());
+            entries = ReadEntries(stream);
+        } catch (const std::exception &) {
+            entries.clear();
+            isSound = false;
+        }
     }
-    std::swap(entries, FItems);
-    // Images of this object that wait to be saved are nobody else's business.
-    for (TldbImageData &old : entries)
-        if (old.ImageState == isImportedTemporary && !FindImageData(old.ImageDBID))
-            AddImage(std::move(old));
-    if (!isSound)
-        SaveToIndexFile();
-    FOpenSuccessfully = isSound;
+    std::erase_if(FItems, [](const auto &item) { return item.second.ImageState != isImportedTemporary; });
+    for (TldbImageData &entry : entries)
+        AddImage(std::move(entry));
+    FFileContent = hash;
+    FChanged = false;
+    return isSound;
 }
 
 // Rewritten in place: a file that a crash cut off is found to be damaged, and the images
 // come from elsewhere again. Waiting for the disk would hold up every load.
 void TldbImageDataList::SaveToIndexFile()
 {
-    std::erase_if(FItems, [](const TldbImageData &entry) { return !entry.SynchronizeDB; });
+    std::erase_if(FItems, [](const auto &item) { return !item.second.SynchronizeDB; });
+    std::vector<const TldbImageData *> entries = SortedItems();
+    std::erase_if(entries,
+                  [](const TldbImageData *entry) { return entry->ImageState == isImportedTemporary; });
     TMemoryStream content;
     content.Write(Signature.data(), Signature.size());
-    WriteValue<std::int32_t>(content, static_cast<std::int32_t>(FItems.size()));
-    for (const TldbImageData &entry : FItems)
-        entry.SaveToStream(content);
+    WriteValue<std::int32_t>(content, static_cast<std::int32_t>(entries.size()));
+    for (const TldbImageData *entry : entries)
+        entry->SaveToStream(content);
+    FFileContent = 0;
     TFileStream file(FImagesIndexFile, TFileMode::Create);
     file.Write(content.Bytes().data(), content.Bytes().size());
     file.Flush();
     FFileContent = HashOf(content.Bytes());
-    FOpenSuccessfully = true;
     FChanged = false;
+}
+
+std::vector<const TldbImageData *> TldbImageDataList::SortedItems() const
+{
+    std::vector<const TldbImageData *> sorted;
+    sorted.reserve(FItems.size());
+    for (const auto &[id, entry] : FItems)
+        sorted.push_back(&entry);
+    std::ranges::sort(sorted, [](const auto *a, const auto *b) { return StandsBefore(*a, *b); });
+    return sorted;
 }
 
 void TldbImageDataList::AddImage(TldbImageData entry)
 {
-    FItems.insert(std::ranges::upper_bound(FItems, entry, StandsBefore), std::move(entry));
-    FChanged = true;
+    FChanged |= entry.ImageState != isImportedTemporary;
+    const QString id = entry.ImageDBID;
+    FItems.insert_or_assign(id, std::move(entry));
 }
 
-bool TldbImageDataList::DeleteImage(const QString &imageDBID)
+void TldbImageDataList::DeleteImage(const QString &imageDBID)
 {
-    const auto found = std::ranges::find(FItems, imageDBID, &TldbImageData::ImageDBID);
-    if (found == FItems.end())
-        return false;
-    FItems.erase(found);
-    FChanged = true;
-    return true;
+    if (FItems.erase(imageDBID) > 0)
+        FChanged = true;
 }
 
 TldbImageData *TldbImageDataList::FindImageData(const QString &imageDBID)
 {
-    const auto found = std::ranges::find(FItems, imageDBID, &TldbImageData::ImageDBID);
-    return found == FItems.end() ? nullptr : &*found;
+    const auto found = FItems.find(imageDBID);
+    return found == FItems.end() ? nullptr : &found->second;
 }
 
 void TldbImageDataList::Clear()

@@ -3,6 +3,7 @@
 #include "image_model/image/image_types.h"
 
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 // The index of a study's local image database: what lies where in its data files, and
@@ -31,24 +32,24 @@ class TldbImageDataList {
 public:
     explicit TldbImageDataList(const QString &indexFile) : FImagesIndexFile(indexFile) {}
 
-    // Takes over what another object has written to the file since this one last read or
-    // wrote it. A damaged file becomes an empty one.
-    void Refresh();
-    // False while the file is new or was damaged: then it does not tell what the study has.
-    bool OpenSuccessfully() const { return FOpenSuccessfully; }
+    // Takes over what another object has written to the file. Changes that were not saved are
+    // lost, but for temporary images, which are this object's own and never in the file.
+    // False for a missing or damaged file, which does not tell what the study has.
+    bool Refresh();
     bool Changed() const { return FChanged; }
     void SaveToIndexFile();
 
-    std::vector<TldbImageData> &Items() { return FItems; }
-    void AddImage(TldbImageData entry); // at its place in the order of the images
-    bool DeleteImage(const QString &imageDBID);
+    std::unordered_map<QString, TldbImageData> &Items() { return FItems; } // by ImageDBID
+    std::vector<const TldbImageData *> SortedItems() const;
+    void AddImage(TldbImageData entry);
+    void DeleteImage(const QString &imageDBID);
     TldbImageData *FindImageData(const QString &imageDBID);
     void SetChanged() { FChanged = true; }
     void Clear();
 
 private:
     const QString FImagesIndexFile;
-    std::vector<TldbImageData> FItems;
+    std::unordered_map<QString, TldbImageData> FItems;
     std::size_t FFileContent = 0; // its hash
-    bool FChanged = false, FOpenSuccessfully = false;
+    bool FChanged = false;
 };

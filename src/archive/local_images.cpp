@@ -29,6 +29,18 @@ QString Root;
     throw std::runtime_error(text.toStdString());
 }
 
+// What fails leaves no study locked.
+template <class TWork>
+auto OrUnlock(TFileLock &lock, TWork &&work)
+{
+    try {
+        return work();
+    } catch (...) {
+        lock.Unlock();
+        throw;
+    }
+}
+
 } // namespace
 
 QString LocalDBImagesRoot()
@@ -79,16 +91,14 @@ TldbProtocolImages::~TldbProtocolImages()
 void TldbProtocolImages::CloseDatabase()
 {
     std::int64_t end = 0;
-    for (const TldbImageData &entry : FImages.Items())
-        if (entry.ImageState != isImportedTemporary)
-            end = std::max(end, entry.ImageDataStartPos + entry.ImageDataSize);
+    std::erase_if(FImages.Items(),
+                  [](const auto &item) { return item.second.ImageState == isImportedTemporary; });
+    for (const auto &[id, entry] : FImages.Items())
+        end = std::max(end, entry.ImageDataStartPos + entry.ImageDataSize);
     if (FDeleteImages && FImagesData->Size() > end && FImagesData->TakeAlone())
         FImagesData->SetSize(end);
 
-    if (std::erase_if(FImages.Items(),
-                      [](const TldbImageData &entry) { return entry.ImageState == isImportedTemporary; })
-            > 0
-        || FImages.Changed())
+    if (FImages.Changed())
         FImages.SaveToIndexFile();
     if (!FImages.Items().empty() || !FImagesData->TakeAlone())
         return;
@@ -122,21 +132,36 @@ void TldbProtocolImages::TryLockDatabase()
     QDir().mkpath(FPathDBFiles); // another object may have removed it when it closed
     if (!FLockFile.TryLock(FPathDBFiles + "/lock", TLockKind::Exclusive))
         Raise(qt_error_string(errno));
-    try {
+    OrUnlock(FLockFile, [this] {
         // Others may have filled or emptied the database since.
         if (!FImagesData || !FImagesData->IsNamed(FImagesDataFile))
             FImagesData = std::make_shared<TImagesFile>(FImagesDataFile);
-        FImages.Refresh();
-    } catch (...) {
-        FLockFile.Unlock();
-        throw;
-    }
+        if (FImages.Refresh())
+            return;
+        // Else the next opening would take the study for an empty one.
+        QFile::remove(FProtocolDataFile);
+        FImages.SaveToIndexFile();
+    });
 }
 
 void TldbProtocolImages::UnLockDatabase()
 {
     const std::scoped_lock lock(FCriticalSection);
-    FLockFile.Unlock();
+    const auto end = qScopeGuard([this] { FLockFile.Unlock(); });
+    if (FLockFile.Locked() && FImages.Changed())
+        FImages.SaveToIndexFile();
+}
+
+void TldbProtocolImages::ChangeImages(const std::function<void()> &change)
+{
+    const std::scoped_lock lock(FCriticalSection);
+    if (FLockFile.Locked()) {
+        change();
+        return;
+    }
+    LockDatabase();
+    OrUnlock(FLockFile, change);
+    UnLockDatabase();
 }
 
 // Open images go on reading the old data file, here and in other processes.
@@ -157,24 +182,21 @@ void TldbProtocolImages::StartSaveImages(bool fullLoad)
 {
     LockDatabase();
     const std::scoped_lock lock(FCriticalSection);
-    try {
+    OrUnlock(FLockFile, [&] {
         if (fullLoad || !QFile::exists(FProtocolDataFile))
             WriteProtocolRecord(0, 0);
         if (fullLoad)
             EmptyDatabase();
-    } catch (...) {
-        UnLockDatabase();
-        throw;
-    }
+    });
 }
 
 void TldbProtocolImages::FinishSaveImages(TDateTime dateUpdates)
 {
-    const auto end = qScopeGuard([this] { UnLockDatabase(); });
     const std::scoped_lock lock(FCriticalSection);
+    const auto end = qScopeGuard([this] { FLockFile.Unlock(); });
     FServerImages = false;
+    FImages.SaveToIndexFile(); // first: the record vouches for it
     WriteProtocolRecord(dateUpdates, NowDateTime());
-    FImages.SaveToIndexFile();
 }
 
 void TldbProtocolImages::SaveImage(TIsobr &image, TldbImageState state, const std::string &properties)
@@ -210,27 +232,31 @@ bool TldbProtocolImages::StartLoadImages(const TStudyLoadDBData &study, int &ima
 {
     LockDatabase();
     const std::scoped_lock lock(FCriticalSection);
-    TldbProtocolRecord record;
-    if (!record.LoadFromFile(FProtocolDataFile) || record.Updated < study.StudyData.DateTimeImgUpdate
-        || record.Protocol.CardID != study.StudyID.CardID
-        || record.Protocol.ProtocolID != study.StudyID.ProtocolID
-        || record.Protocol.ProtocolType != study.StudyID.ProtocolType
-        || (!record.OlderForm && record.Protocol.DatabaseID != study.StudyID.DatabaseID)
-        || !FImages.OpenSuccessfully())
-        return false;
-    record.LastUse = NowDateTime();
-    record.SaveToFile(FProtocolDataFile);
-    imagesCount = static_cast<int>(FImages.Items().size());
-    FImagesCurrIndex = 0;
-    return true;
+    return OrUnlock(FLockFile, [&] {
+        TldbProtocolRecord record;
+        if (!record.LoadFromFile(FProtocolDataFile) || record.Updated < study.StudyData.DateTimeImgUpdate
+            || record.Protocol.CardID != study.StudyID.CardID
+            || record.Protocol.ProtocolID != study.StudyID.ProtocolID
+            || record.Protocol.ProtocolType != study.StudyID.ProtocolType
+            || (!record.OlderForm && record.Protocol.DatabaseID != study.StudyID.DatabaseID))
+            return false;
+        record.LastUse = NowDateTime();
+        record.SaveToFile(FProtocolDataFile);
+        FLoadImages.clear();
+        for (const TldbImageData *entry : FImages.SortedItems())
+            FLoadImages.push_back(*entry);
+        imagesCount = static_cast<int>(FLoadImages.size());
+        FImagesCurrIndex = 0;
+        return true;
+    });
 }
 
 bool TldbProtocolImages::LoadNextImage(TIsobr &image)
 {
     const std::scoped_lock lock(FCriticalSection);
-    if (FImagesCurrIndex >= FImages.Items().size())
+    if (FImagesCurrIndex >= FLoadImages.size())
         return false;
-    const TldbImageData &entry = FImages.Items()[FImagesCurrIndex++];
+    const TldbImageData &entry = FLoadImages[FImagesCurrIndex++];
     if (entry.ImageState != isImportedTemporary)
         LoadImageFromEntry(image, entry);
     return true;
@@ -257,7 +283,7 @@ void TldbProtocolImages::PrepareForLoadImages(bool fullLoad)
     StartSaveImages(fullLoad);
     const std::scoped_lock lock(FCriticalSection);
     FServerImages = !fullLoad;
-    for (TldbImageData &entry : FImages.Items())
+    for (auto &[id, entry] : FImages.Items())
         entry.SynchronizeDB = false;
 }
 
@@ -304,42 +330,44 @@ void TldbProtocolImages::SaveImageTemp(TIsobr &image)
 
 void TldbProtocolImages::SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsobrDBID &oldID)
 {
-    const std::scoped_lock lock(FCriticalSection);
-    if (image.IsKino())
-        image.MoveKinoFile(GetImageKinoFileName(image.IsobrDBID()));
-    image.SetImageProcessing({}); // the saved pixels are already turned and cut
-    AddImage(image, FImagesData, isSavedToServer, {});
-    FImages.DeleteImage(oldID.GetIDStr());
+    ChangeImages([&] {
+        if (image.IsKino())
+            image.MoveKinoFile(GetImageKinoFileName(image.IsobrDBID()));
+        image.SetImageProcessing({}); // the saved pixels are already turned and cut
+        AddImage(image, FImagesData, isSavedToServer, {});
+        FImages.DeleteImage(oldID.GetIDStr());
+    });
 }
 
 void TldbProtocolImages::DeleteImage(const TIsobr &image)
 {
-    const std::scoped_lock lock(FCriticalSection);
-    FImages.DeleteImage(image.IsobrDBID().GetIDStr());
-    FDeleteImages = true;
+    ChangeImages([&] {
+        FImages.DeleteImage(image.IsobrDBID().GetIDStr());
+        FDeleteImages = true;
+    });
 }
 
 void TldbProtocolImages::UpdateImageProps(TIsobr &image)
 {
     std::string properties = image.ImageProperties();
-    const std::scoped_lock lock(FCriticalSection);
-    if (TldbImageData *entry = FImages.FindImageData(image.IsobrDBID().GetIDStr())) {
-        entry->ImageProps = std::move(properties);
-        FImages.SetChanged();
-    }
+    ChangeImages([&] {
+        if (TldbImageData *entry = FImages.FindImageData(image.IsobrDBID().GetIDStr())) {
+            entry->ImageProps = std::move(properties);
+            FImages.SetChanged();
+        }
+    });
 }
 
 void TldbProtocolImages::SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate)
 {
-    const std::scoped_lock lock(FCriticalSection);
-    WriteProtocolRecord(dateTimeUpdate, NowDateTime());
+    ChangeImages([&] { WriteProtocolRecord(dateTimeUpdate, NowDateTime()); });
 }
 
 void TldbProtocolImages::ClearDatabase()
 {
     LockDatabase();
-    const auto end = qScopeGuard([this] { UnLockDatabase(); });
     const std::scoped_lock lock(FCriticalSection);
+    const auto end = qScopeGuard([this] { FLockFile.Unlock(); });
     for (const QString &file : ListFiles(FPathDBFiles, "*.hxi?"))
         QFile::remove(file);
     EmptyDatabase();

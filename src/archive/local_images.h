@@ -5,6 +5,7 @@
 #include "platform/file_lock.h"
 
 #include <chrono>
+#include <functional>
 #include <mutex>
 
 class TImagesFile;
@@ -29,7 +30,7 @@ public:
 
     // Waits for the folder as long as BusyTimeout, then raises.
     void LockDatabase();
-    void UnLockDatabase();
+    void UnLockDatabase(); // saves what was changed meanwhile
 
     // Filling the database holds the lock from Start to Finish. A full load begins with an
     // empty one; open images keep the pixels that they had in the old.
@@ -55,6 +56,7 @@ public:
     void SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsobrDBID &oldID);
     std::shared_ptr<TPixelStore> PixelsTempStore();
 
+    // These save the index at once; for many images lock the database around them.
     void DeleteImage(const TIsobr &image);
     void UpdateImageProps(TIsobr &image);
     void SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate);
@@ -66,6 +68,8 @@ public:
 
 private:
     void TryLockDatabase();
+    // Locks the folder, unless this object has it already, and saves the change.
+    void ChangeImages(const std::function<void()> &change);
     void EmptyDatabase();
     void AddImage(TIsobr &image, const std::shared_ptr<TImagesFile> &file, TldbImageState state,
                   const std::string &properties);
@@ -78,6 +82,7 @@ private:
     const QString FPathDBFiles, FProtocolDataFile, FImagesDataFile;
     TldbImageDataList FImages;
     std::shared_ptr<TImagesFile> FImagesData, FImagesDataTemp;
+    std::vector<TldbImageData> FLoadImages; // as they were when the load began
     std::size_t FImagesCurrIndex = 0;
     bool FServerImages = false; // LoadImage can find some
     bool FDeleteImages = false; // the data file may be longer than its images

@@ -2,23 +2,27 @@
 
 #include "platform/record_fields.h"
 
-#include <stdexcept>
+#include <QFile>
+
 #include <string_view>
 
 namespace {
 
 constexpr std::string_view Signature = "HXIMGLDB20190903", OlderSignature = "HXIMGLDB20160916";
+constexpr std::int64_t Size = 29, OlderSize = 25; // of what follows the signature
 
 } // namespace
 
 bool TldbProtocolRecord::LoadFromFile(const QString &fileName)
-try {
+{
+    if (!QFile::exists(fileName))
+        return false;
     TFileStream file(fileName, TFileMode::OpenRead);
-    char bytes[Signature.size()];
-    file.ReadExactly(bytes, sizeof bytes);
+    char bytes[Signature.size()] = {};
+    file.Read(bytes, sizeof bytes);
     const std::string_view signature(bytes, sizeof bytes);
     OlderForm = signature == OlderSignature;
-    if (!OlderForm && signature != Signature)
+    if ((!OlderForm && signature != Signature) || file.BytesLeft() < (OlderForm ? OlderSize : Size))
         return false;
     if (!OlderForm)
         Protocol.DatabaseID = ReadValue<decltype(Protocol.DatabaseID)>(file);
@@ -28,8 +32,6 @@ try {
     Updated = ReadValue<decltype(Updated)>(file);
     LastUse = ReadValue<decltype(LastUse)>(file);
     return true;
-} catch (const std::runtime_error &) {
-    return false;
 }
 
 // In place: see TldbImageDataList::SaveToIndexFile.

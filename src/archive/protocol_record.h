@@ -8,6 +8,6 @@ struct TldbProtocolRecord {
     TDateTime Updated = 0, LastUse = 0;
     bool OlderForm = false; // which does not tell the database
 
-    bool LoadFromFile(const QString &fileName); // false for a missing or foreign file
+    bool LoadFromFile(const QString &fileName); // false for a missing or foreign file; a failing disk raises
     void SaveToFile(const QString &fileName) const;
 };

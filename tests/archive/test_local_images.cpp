@@ -4,6 +4,7 @@
 #include "support/memory.h"
 #include "support/study_images.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 namespace {
@@ -120,23 +121,66 @@ TEST_F(LocalImages, LocalLoadTakesOnlyWhatIsTheStudysAndNewEnough)
         Write(FileOf("protocol.dat"), damaged);
         EXPECT_EQ(LoadedIDs(database), refused);
     }
+
+    // What cannot be read is no foreign file.
+    QFile::remove(FileOf("protocol.dat"));
+    QDir().mkdir(FileOf("protocol.dat"));
+    EXPECT_THROW(LoadedIDs(database), std::runtime_error);
+    QDir().rmdir(FileOf("protocol.dat"));
+    EXPECT_EQ(LoadedIDs(database), refused) << "the study is not left locked";
 }
 
-TEST_F(LocalImages, DamagedIndexBecomesAnEmptyOne)
+TEST_F(LocalImages, DamagedIndexIsNotTakenForAnEmptyStudy)
 {
     const IProtocolItem study = MakeStudy(5);
     Fill(study, 3);
-    const QByteArray index = FileBytes(FileOf("images.idx"));
+    const QByteArray index = FileBytes(FileOf("images.idx")), record = FileBytes(FileOf("protocol.dat"));
     QByteArray longText = index; // the first entry's ID claims two thousand million characters
     longText.replace(40, 4, QByteArray::fromHex("ffffff7f"));
     for (const QByteArray &damaged :
          {index.left(index.size() - 1), longText, QByteArray("HXIMGLDB20990101"), QByteArray()}) {
         Write(FileOf("images.idx"), index);
+        Write(FileOf("protocol.dat"), record);
         ASSERT_EQ(LoadedIDs(study->LocalDB()).size(), 3u);
         Write(FileOf("images.idx"), damaged);
         EXPECT_EQ(LoadedIDs(study->LocalDB()), std::vector{-1});
         EXPECT_EQ(FileBytes(FileOf("images.idx")).size(), 20);
+        EXPECT_EQ(LoadedIDs(MakeStudy(5)->LocalDB()), std::vector{-1}) << "the next opening";
     }
+}
+
+TEST_F(LocalImages, ChangesInTwoWindowsAreAllKept)
+{
+    const IProtocolItem one = MakeStudy(5), two = MakeStudy(5);
+    const std::vector<IIsobr> images = Fill(one, 4);
+    EXPECT_EQ(LoadedIDs(two->LocalDB()).size(), 4u);
+
+    one->LocalDB().DeleteImage(*images[0]);
+    const IIsobr imported = MakeImage(two, *MakeSlice(9), Numbered(1, 9));
+    two->LocalDB().SaveImageTemp(*imported);
+    const TIsobrDBID waiting = imported->IsobrDBID();
+    imported->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(9, 1));
+    two->LocalDB().SaveImageToLocalDBFromTempDB(*imported, waiting);
+    one->LocalDB().DeleteImage(*images[2]);
+    images[1]->SetMarker("Метка");
+    two->LocalDB().UpdateImageProps(*images[1]);
+    for (const IProtocolItem &study : {one, two, MakeStudy(5)})
+        EXPECT_EQ(LoadedIDs(study->LocalDB()), (std::vector{2, 4, 9}));
+
+    // A load that is under way neither misses nor repeats an image.
+    int count = 0;
+    std::vector<int> loaded;
+    one->LocalDB().StartLoadImages({ID, {}}, count);
+    for (TIsobr image; one->LocalDB().LoadNextImage(image);) {
+        loaded.push_back(image.IsobrDBID().ID);
+        if (loaded.size() == 1) {
+            EXPECT_EQ(image.DataID().Marker, "Метка");
+            one->LocalDB().DeleteImage(image);
+        }
+    }
+    one->LocalDB().FinishLoadImages();
+    EXPECT_EQ(loaded, (std::vector{2, 4, 9}));
+    EXPECT_EQ(LoadedIDs(two->LocalDB()), (std::vector{4, 9}));
 }
 
 TEST_F(LocalImages, ServerLoadKeepsWhatTheServerNamed)
