@@ -3,16 +3,18 @@
 #include "archive/local_images.h"
 #include "image_model/image/isobr_list.h"
 #include "image_model/image/mammography.h"
+#include "image_model/image/study_item.h"
 #include "platform/exception_text.h"
 #include "platform/paths.h"
 
 #include <QFileInfo>
 
-#include <algorithm>
+#include <deque>
 
 namespace {
 
 constexpr int PackageDBNumber = 1;
+constexpr std::size_t ImagesReadAhead = 4; // large ones take a lot of memory
 
 bool IsOf(const TPackageImage &image, const TProtocolLoadDB_ID &study)
 {
@@ -32,6 +34,13 @@ TStudyLoadDBData LoadDataOf(const TPackageStudy &study, int index)
     data.StudyData.PatientDateOfBirth = study.DateRoshd;
     data.StudyData.PatientSex = study.Pol.isEmpty() ? QChar(u'м') : study.Pol.front();
     return data;
+}
+
+IIsobr ReadImage(const QString &storedName)
+{
+    auto image = std::make_shared<TIsobr>();
+    image->LoadFromFileDicom(LocalPath(storedName));
+    return image;
 }
 
 // Calls the second function however the first one ends.
@@ -121,53 +130,17 @@ void TLoadImagesThreadKZIV::LoadPackage()
         [&] { FOwner.LoadFinished(*this, studies); });
 }
 
-void TLoadImagesThreadKZIV::LoadStudy(const TStudyLoadDBData &data)
-{
-    const IProtocolItem study = OpenStudy(data);
-    if (!study)
-        return;
-    DoAndFinish(
-        [&] {
-            const auto count = std::ranges::count_if(
-                FImages, [&data](const TPackageImage &image) { return IsOf(image, data.StudyID); });
-            FOwner.StudyStarted(*this, study, static_cast<int>(count));
-            LoadStudyImages(study, data.StudyID);
-        },
-        [&] {
-            study->LocalDB().FinishSaveImages(NowDateTime());
-            FOwner.StudyLoaded(*this, study);
-        });
-}
-
-// Null, and the error is reported, when the study's folder cannot be had.
-IProtocolItem TLoadImagesThreadKZIV::OpenStudy(const TStudyLoadDBData &data)
-{
-    try {
-        IProtocolItem study = FImageList.FindAddProtocol(data.StudyID, data.StudyData);
-        study->LocalDB().StartSaveImages(true);
-        return study;
-    } catch (const std::exception &) {
-        if (ReportError() == eaAbort)
-            Terminate();
-        return {};
-    }
-}
-
-void TLoadImagesThreadKZIV::LoadStudyImages(const IProtocolItem &study, const TProtocolLoadDB_ID &id)
-{
-    for (std::size_t i = 0; i < FImages.size() && !Terminated(); ++i)
-        if (IsOf(FImages[i], id))
-            LoadImageFromFile(study, FImages[i], static_cast<int>(i) + 1);
-}
-
-bool TLoadImagesThreadKZIV::ReadFile(TIsobr &image, const QString &fileName)
+// Repeats the work for as long as it fails and the user wants to retry. False when it was
+// given up.
+template <class TWork>
+bool TLoadImagesThreadKZIV::TryWork(const QString &subject, TWork &&work)
 {
     for (;;) {
         try {
-            image.LoadFromFileDicom(LocalPath(fileName));
+            work();
             return true;
         } catch (const std::exception &) {
-            const TErrorAction action = ReportError(fileName);
+            const TErrorAction action = ReportError(subject);
             if (action == eaAbort)
                 Terminate();
             if (action != eaRetry)
@@ -176,22 +149,65 @@ bool TLoadImagesThreadKZIV::ReadFile(TIsobr &image, const QString &fileName)
     }
 }
 
-void TLoadImagesThreadKZIV::LoadImageFromFile(const IProtocolItem &study, const TPackageImage &record,
-                                              int number)
+void TLoadImagesThreadKZIV::LoadStudy(const TStudyLoadDBData &data)
 {
-    const auto image = std::make_shared<TIsobr>();
-    if (!ReadFile(*image, record.FileName))
+    IProtocolItem study;
+    if (!TryWork(ShownPatientName(data.StudyData.PatientName), [&] {
+            study = FImageList.FindAddProtocol(data.StudyID, data.StudyData);
+            study->LocalDB().StartSaveImages(true);
+        }))
         return;
-    image->SetDataID({record.NumberSerii, record.NumberIsobr, record.DateTime, {}});
-    image->SetIsSavedBD(true);
-    image->SetProtocol(study);
-    image->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(number, PackageDBNumber));
-    study->LocalDB().SaveImage(*image, isSavedToServer, record.ImageProp);
-    if (record.ImageProp.empty())
-        MGImageProcessing(*image, true);
-    else
-        image->SetImageProperties(record.ImageProp);
-    image->SetModified(false);
-    FOwner.AddImage(*this, image);
-    image->ReleaseImgRef();
+    DoAndFinish([&] { LoadStudyImages(study, data.StudyID); },
+                [&] {
+                    try {
+                        study->LocalDB().FinishSaveImages(NowDateTime());
+                    } catch (const std::exception &) {
+                        // The images are there; only a later opening has to read them anew.
+                    }
+                    FOwner.StudyLoaded(*this, study);
+                });
+}
+
+void TLoadImagesThreadKZIV::LoadStudyImages(const IProtocolItem &study, const TProtocolLoadDB_ID &id)
+{
+    std::vector<int> numbers;
+    for (int i = 0; const TPackageImage &image : FImages) {
+        ++i;
+        if (IsOf(image, id))
+            numbers.push_back(i);
+    }
+    FOwner.StudyStarted(*this, study, static_cast<int>(numbers.size()));
+
+    // Some images are read ahead on threads of their own.
+    std::deque<std::future<IIsobr>> ahead;
+    std::size_t next = 0;
+    for (const int number : numbers) {
+        if (Terminated())
+            break;
+        for (; next < numbers.size() && ahead.size() < ImagesReadAhead; ++next)
+            ahead.push_back(std::async(std::launch::async, ReadImage, FImages[static_cast<std::size_t>(numbers[next]) - 1].FileName));
+        LoadImageFromFile(study, number, std::move(ahead.front()));
+        ahead.pop_front();
+    }
+}
+
+void TLoadImagesThreadKZIV::LoadImageFromFile(const IProtocolItem &study, int number,
+                                              std::future<IIsobr> firstTry)
+{
+    const TPackageImage &record = FImages[static_cast<std::size_t>(number) - 1];
+    TryWork(record.FileName, [&] {
+        const IIsobr image = firstTry.valid() ? firstTry.get() : ReadImage(record.FileName);
+        image->SetDataID({record.NumberSerii, record.NumberIsobr, record.DateTime, {}});
+        image->SetIsSavedBD(true);
+        image->SetProtocol(study);
+        image->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(number, PackageDBNumber));
+        study->LocalDB().SaveImage(*image, isSavedToServer, record.ImageProp);
+        if (record.ImageProp.empty())
+            MGImageProcessing(*image, true);
+        else
+            image->SetImageProperties(record.ImageProp);
+        image->SetModified(false);
+        FOwner.AddImage(*this, image);
+        image->ReleaseImgRef();
+    });
 }

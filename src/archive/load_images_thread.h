@@ -5,6 +5,7 @@
 #include "image_model/image/image_types.h"
 
 #include <atomic>
+#include <future>
 #include <memory>
 #include <optional>
 
@@ -22,7 +23,7 @@ public:
     virtual void StudyStarted(ThxThreadMessageDlg &thread, const std::shared_ptr<TProtocolItem> &study,
                               int imageCount) = 0;
     virtual void StudyLoaded(ThxThreadMessageDlg &thread, const std::shared_ptr<TProtocolItem> &study) = 0;
-    // eaRetry reads the file again, eaAbort ends the load.
+    // eaRetry tries again, eaIgnore goes on without the image or study, eaAbort ends the load.
     virtual TErrorAction ShowLoadError(ThxThreadMessageDlg &thread, const QString &text,
                                        TliErrorCode code) = 0;
     // The image is complete and its pixels are still in memory.
@@ -51,12 +52,13 @@ private:
     template <class T>
     bool ReadTable(const char *name, const char *error, std::vector<T> (*read)(const QString &),
                    std::optional<std::vector<T>> &rows);
+    template <class TWork>
+    bool TryWork(const QString &subject, TWork &&work);
     void LoadStudy(const TStudyLoadDBData &study);
-    std::shared_ptr<TProtocolItem> OpenStudy(const TStudyLoadDBData &study);
     void LoadStudyImages(const std::shared_ptr<TProtocolItem> &study, const TProtocolLoadDB_ID &id);
-    void LoadImageFromFile(const std::shared_ptr<TProtocolItem> &study, const TPackageImage &record,
-                           int number);
-    bool ReadFile(TIsobr &image, const QString &fileName);
+    // The number is the record's in the package, from 1.
+    void LoadImageFromFile(const std::shared_ptr<TProtocolItem> &study, int number,
+                           std::future<std::shared_ptr<TIsobr>> firstTry);
     TErrorAction ReportError(const QString &subject = {});
 
     ILoadImagesThreadOwner &FOwner;

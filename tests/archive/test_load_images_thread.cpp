@@ -1,10 +1,16 @@
 #include "archive/load_images_thread.h"
+#include "archive/local_images.h"
 #include "image_model/image/isobr_list.h"
 #include "platform/paths.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"
 
+#include <QFileInfo>
+
+#include <csignal>
 #include <functional>
+
+#include <sys/resource.h>
 
 namespace {
 
@@ -146,6 +152,55 @@ TEST_F(StudyPackage, UserCanRetryOrEndTheLoad)
     QFile::remove(files[2]);
     Owner.OnError = [&] { return QFile::rename(files[1] + "x", files[1]) ? eaRetry : eaAbort; };
     EXPECT_EQ(Load(), "start 1;study 4;image 4;error;image 3;error;loaded;finish;done");
+}
+
+TEST_F(StudyPackage, StudyWithoutAFolderIsRetriedOrPassedOver)
+{
+    AddStudy(1, 1);
+    AddStudy(2, 1);
+    Writer.Save();
+    const QString inTheWay = Folder.filePath("0.1.1.7");
+    const auto timeout = std::exchange(TldbProtocolImages::BusyTimeout, std::chrono::milliseconds(1));
+    for (const TErrorAction answer : {eaIgnore, eaRetry}) {
+        Owner.Events.clear();
+        List.Clear();
+        ASSERT_TRUE(QFile(inTheWay).open(QIODevice::WriteOnly));
+        Owner.OnError = [&] {
+            QFile::remove(inTheWay);
+            return answer;
+        };
+        EXPECT_EQ(Load(), answer == eaIgnore
+                              ? "start 2;error;study 1;image 1;loaded;finish;done"
+                              : "start 2;error;study 1;image 1;loaded;study 1;image 1;loaded;finish;done");
+    }
+    TldbProtocolImages::BusyTimeout = timeout;
+}
+
+TEST_F(StudyPackage, ImageThatCannotBeWrittenIsRetriedOrPassedOver)
+{
+    AddStudy(1, 3);
+    Writer.Save();
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    for (const TErrorAction answer : {eaIgnore, eaRetry}) {
+        Owner.Events.clear();
+        List.Clear();
+        bool isFull = false;
+        Owner.OnImage = [&](ThxThreadMessageDlg &) { // no room behind the first image
+            const auto size = static_cast<rlim_t>(QFileInfo(Folder.filePath("0.1.1.7/images.dat")).size());
+            if (const rlimit full{size + 10, old.rlim_max}; !std::exchange(isFull, true))
+                setrlimit(RLIMIT_FSIZE, &full);
+        };
+        Owner.OnError = [&] {
+            setrlimit(RLIMIT_FSIZE, &old);
+            return answer;
+        };
+        EXPECT_EQ(Load(), answer == eaIgnore
+                              ? "start 1;study 3;image 3;error;image 1;loaded;finish;done"
+                              : "start 1;study 3;image 3;error;image 2;image 1;loaded;finish;done");
+    }
+    setrlimit(RLIMIT_FSIZE, &old);
 }
 
 TEST_F(StudyPackage, WithoutTablesNothingIsLoaded)

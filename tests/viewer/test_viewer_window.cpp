@@ -38,6 +38,13 @@ protected:
         QCoreApplication::processEvents();
     }
 
+    // What the window goes on to say about images that are missing.
+    QString Notice() const
+    {
+        const auto *notice = Frame().findChild<QLabel *>("LeftOut");
+        return notice->isHidden() ? QString() : notice->text();
+    }
+
     TframeAnalisIsobr &Frame() const { return Window->Frame(); }
     TPanelImage &Panel() const { return *Frame().ImagesPanel().ActivePanel(); }
     TImageView &View() const { return *Panel().ActiveImage(); }
@@ -66,6 +73,7 @@ TEST_F(ViewerWindow, OpensTheStudiesOfThePackage)
     EXPECT_EQ(View().IsobrView()->DicomHeaderData().SeriesDescript, "Топограмма");
     for (const QProgressBar *bar : Window->findChildren<QProgressBar *>())
         EXPECT_TRUE(bar->isHidden());
+    EXPECT_EQ(Notice(), "");
     EXPECT_FALSE(QFile::exists(DataModule.ConfigFileName())) << "leaves no settings";
 }
 
@@ -174,6 +182,15 @@ TEST_F(ViewerWindow, ReportsADamagedFileAndShowsTheRest)
     WaitForImages();
     EXPECT_TRUE(message.contains("00000003")) << message.toStdString();
     EXPECT_EQ(Panel().IsobrListPanel().Count(), 4);
+    EXPECT_TRUE(Notice().contains("загружено изображений 3 из 4")) << Notice().toStdString();
+}
+
+TEST_F(ViewerWindow, SaysWhenThereIsNothingToShow)
+{
+    Window = new TfrmAnalisIsobr(DataModule, raImageViewer);
+    Window->show();
+    WaitForImages();
+    EXPECT_TRUE(Notice().contains(Package.path())) << Notice().toStdString();
 }
 
 TEST_F(ViewerWindow, AnswersWhatTheModuleTells)

@@ -98,9 +98,12 @@ std::shared_ptr<TPixelStore> TProtocolItem::PixelsTempStore()
 
 QString ShownPatientName(const IProtocolItem &study)
 {
-    if (PatientAnonymization)
-        return QStringLiteral("Анонимный");
-    return study ? study->ProtocolData().PatientName : QString();
+    return ShownPatientName(study ? study->ProtocolData().PatientName : QString());
+}
+
+QString ShownPatientName(const QString &name)
+{
+    return PatientAnonymization ? QStringLiteral("Анонимный") : name;
 }
 
 TSeriesItem::TSeriesItem(const TSeriesData &data, const IProtocolItem &protocol,

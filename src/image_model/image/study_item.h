@@ -52,6 +52,7 @@ private:
 
 // The patient's name as people may see it; empty without a study.
 QString ShownPatientName(const IProtocolItem &study);
+QString ShownPatientName(const QString &name);
 
 // A series: it leaves its list when the last image lets go of it.
 class TSeriesItem {

@@ -4,6 +4,7 @@
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"
 
+#include <QLabel>
 #include <QVBoxLayout>
 
 #include <utility>
@@ -27,6 +28,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
       FDataModule(dataModule),
       FReshim(mode),
       FProtocolIsslDataList(std::move(protocols)),
+      FLeftOut(new QLabel(this)),
       FStatusLine(new TStatusLine(this))
 {
     TFrameSettings &settings = FrameSettings();
@@ -43,6 +45,13 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
+    FLeftOut->setObjectName("LeftOut");
+    FLeftOut->setTextFormat(Qt::PlainText);
+    FLeftOut->setWordWrap(true);
+    FLeftOut->setContentsMargins(10, 6, 10, 6);
+    FLeftOut->setStyleSheet("background: #2B2D30; color: #E8B04A");
+    FLeftOut->hide();
+    layout->addWidget(FLeftOut);
     layout->addWidget(FPanelIsobr.get(), 1);
     layout->addWidget(FStatusLine);
     setFocusProxy(&FPanelIsobr->ActivePanel()->ScrollBar());

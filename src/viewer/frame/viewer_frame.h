@@ -1,6 +1,7 @@
 #pragma once
 
 #include "archive/load_images_thread.h"
+#include "viewer/frame/load_report.h"
 #include "viewer/module/data_module.h"
 #include "viewer/module/module_messages.h"
 #include "viewer/panels/viewing_area.h"
@@ -12,6 +13,7 @@
 #include <memory>
 #include <mutex>
 
+class QLabel;
 class TFormMessage;
 class TStatusLine;
 struct TPanelsConfig;
@@ -73,6 +75,7 @@ private:
     void StartLoadImages();
     void StopLoadImages();
     void ImageLoaded(const IIsobr &image);
+    void ShowLeftOut(const QString &title, const QStringList &lines);
 
     bool ShowsProtocols(const TImagesProtocolIDList &protocols) const;
 
@@ -85,12 +88,14 @@ private:
     TAnalisIsobrMode FReshim;
     const TImagesProtocolIDList FProtocolIsslDataList;
     TIsobrList FIsobrList;
+    QLabel *FLeftOut = nullptr; // what the last load could not bring
     TStatusLine *FStatusLine = nullptr;
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
     QPointer<TImageView> FPixelView; // whose pixel the status line shows
     QPoint FPixelPos;
     int FWheelDelta = 0; // not yet a whole notch
 
+    TLoadReport FLoadReport; // the loader's own
     std::atomic<int> FLoadNumber = 0; // images on their way from an earlier load are dropped
     std::mutex FImgLoadCritSect;      // guards the pointer; never held while the thread is waited for
     std::shared_ptr<TLoadImagesThreadKZIV> FTLoadImagesThread;

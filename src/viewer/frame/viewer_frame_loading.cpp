@@ -1,7 +1,9 @@
 #include "viewer/frame/viewer_frame.h"
 
+#include "platform/paths.h"
 #include "viewer/frame/status_line.h"
 
+#include <QLabel>
 #include <QProgressBar>
 
 namespace {
@@ -22,6 +24,8 @@ void Step(QProgressBar &bar)
 
 void TframeAnalisIsobr::StartLoadImages()
 {
+    FLeftOut->hide();
+    FLoadReport = {};
     const std::scoped_lock lock(FImgLoadCritSect);
     FTLoadImagesThread = std::make_shared<TLoadImagesThreadKZIV>(*this, FIsobrList);
     FTLoadImagesThread->Start();
@@ -63,20 +67,25 @@ void TframeAnalisIsobr::LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBSt
     });
 }
 
-void TframeAnalisIsobr::StudyStarted(ThxThreadMessageDlg &thread, const IProtocolItem &, int imageCount)
+void TframeAnalisIsobr::StudyStarted(ThxThreadMessageDlg &thread, const IProtocolItem &study, int imageCount)
 {
+    FLoadReport.StudyStarted(study, imageCount);
     thread.Synchronize([&] {
         Step(*FStatusLine->StudyProgress);
         StartProgress(*FStatusLine->ImageProgress, imageCount);
     });
 }
 
-void TframeAnalisIsobr::StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &) {}
+void TframeAnalisIsobr::StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &study)
+{
+    FLoadReport.StudyLoaded(study);
+}
 
 // Behind the last image, which is under way to the main thread by the same queue.
-void TframeAnalisIsobr::LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &)
+void TframeAnalisIsobr::LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies)
 {
-    thread.Synchronize([this] {
+    thread.Synchronize([&] {
+        ShowLeftOut("Загружены не все изображения.", FLoadReport.LeftOut(studies));
         FStatusLine->StudyProgress->hide();
         FStatusLine->ImageProgress->hide();
         FPanelIsobr->RePaintPanelImageAll();
@@ -99,6 +108,7 @@ TErrorAction TframeAnalisIsobr::ShowLoadError(ThxThreadMessageDlg &thread, const
 int TframeAnalisIsobr::AddImage(ThxThreadMessageDlg &, const IIsobr &image)
 {
     const int index = FIsobrList.AddNewIsobr(image, true, 0);
+    FLoadReport.ImageLoaded();
     if (index >= 0)
         QMetaObject::invokeMethod(
             this,
@@ -116,8 +126,25 @@ void TframeAnalisIsobr::ImageLoaded(const IIsobr &image)
     Step(*FStatusLine->ImageProgress);
 }
 
-void TframeAnalisIsobr::LoadThreadDone(ThxThreadMessageDlg &)
+void TframeAnalisIsobr::ShowLeftOut(const QString &title, const QStringList &lines)
 {
+    constexpr int shown = 3; // the images need the room
+    if (lines.isEmpty())
+        return;
+    QStringList text = QStringList(title) + lines.mid(0, shown);
+    if (lines.size() > shown)
+        text += QString("и ещё исследований: %1").arg(lines.size() - shown);
+    FLeftOut->setText(text.join('\n'));
+    FLeftOut->setToolTip("<p style='white-space:pre'>" + lines.join('\n').toHtmlEscaped());
+    FLeftOut->show();
+}
+
+void TframeAnalisIsobr::LoadThreadDone(ThxThreadMessageDlg &thread)
+{
+    thread.Synchronize([this] {
+        if (FIsobrList.Count() == 0 && FLeftOut->isHidden())
+            ShowLeftOut("Нет изображений для просмотра.", {"Папка: " + ProgramFolder()});
+    });
     const std::scoped_lock lock(FImgLoadCritSect);
     FTLoadImagesThread.reset();
 }

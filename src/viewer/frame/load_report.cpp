@@ -1,0 +1,38 @@
+#include "viewer/frame/load_report.h"
+
+#include "platform/locale_text.h"
+
+namespace {
+
+QString StudyName(const QString &patient, TDateTime date)
+{
+    return date == 0 ? patient : patient + ", " + DateToStr(date);
+}
+
+} // namespace
+
+void TLoadReport::StudyStarted(const IProtocolItem &study, int imageCount)
+{
+    FCount = FMissing = imageCount;
+    FStarted.insert(study->SerialNumber());
+}
+
+void TLoadReport::StudyLoaded(const IProtocolItem &study)
+{
+    if (FMissing > 0)
+        FIncomplete += QString("%1: загружено изображений %2 из %3")
+                           .arg(StudyName(ShownPatientName(study), study->ProtocolData().DateTimeIssl),
+                                QString::number(FCount - FMissing), QString::number(FCount));
+    FMissing = 0;
+}
+
+QStringList TLoadReport::LeftOut(const TLoadDBStudyList &studies) const
+{
+    QStringList lines = FIncomplete;
+    for (const TStudyLoadDBData &study : studies)
+        if (!FStarted.contains(study.StudyID.IndexNumber))
+            lines += QString("%1: исследование не загружено")
+                         .arg(StudyName(ShownPatientName(study.StudyData.PatientName),
+                                        study.StudyData.DateTimeIssl));
+    return lines;
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "image_model/image/study_item.h"
+
+#include <set>
+
+// Counts what a load brings, so that nobody takes a part of a study for the whole.
+class TLoadReport {
+public:
+    void StudyStarted(const IProtocolItem &study, int imageCount);
+    void ImageLoaded() { --FMissing; }
+    void StudyLoaded(const IProtocolItem &study);
+
+    // A line for each study that is not there or not complete.
+    QStringList LeftOut(const TLoadDBStudyList &studies) const;
+
+private:
+    int FCount = 0, FMissing = 0; // of the study under way
+    std::set<int> FStarted;       // by serial number
+    QStringList FIncomplete;
+};
