@@ -1,6 +1,9 @@
 #include "archive/load_images_thread.h"
 #include "image_model/image/isobr_list.h"
 #include "image_model/made_dicom.h"
+#include "platform/byte_stream.h"
+#include "platform/folders.h"
+#include "platform/freed_memory.h"
 #include "platform/paths.h"
 
 #include <QTemporaryDir>
@@ -8,14 +11,16 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <filesystem>
 
-// What a physician waits for when a study package opens: 500 slices of a CT.
+// What a physician waits for when a study package opens: 1,000 slices of a CT, beside the
+// time that a plain copy of their files takes.
 
 namespace {
 
 using TClock = std::chrono::steady_clock;
 
-constexpr int Slices = 500, Size = 512;
+constexpr int Slices = 1000, Size = 512;
 
 void WritePackage(const QString &folder)
 {
@@ -31,7 +36,9 @@ void WritePackage(const QString &folder)
         data.AddVariant(0x0008, 0x0060, "CT");
         data.AddVariant(0x0020, 0x000E, "1.2.3");
         data.AddVariant(0x0028, 0x1052, "-1024");
-        slice->SaveToFile(writer.AddImage(study, {.NumberSerii = 1, .NumberIsobr = number}));
+        TFileStream file(writer.AddImage(study, {.NumberSerii = 1, .NumberIsobr = number}),
+                         TFileMode::Create);
+        slice->SaveToStream(file);
     }
     writer.Save();
 }
@@ -61,12 +68,33 @@ private:
     TIsobrList &FImages;
 };
 
-void BM_LoadStudyPackage(benchmark::State &state)
+QString Package()
 {
     static const QTemporaryDir package;
     if (!QFile::exists(package.filePath("Images.cds")))
         WritePackage(package.path());
-    qputenv(kProgramFolderVariable, package.path().toUtf8());
+    return package.path();
+}
+
+void BM_CopyFiles(benchmark::State &state)
+{
+    const std::filesystem::path package = Package().toStdString();
+    for (auto _ : state) {
+        const QTemporaryDir target;
+        std::filesystem::copy(package, target.path().toStdString(), std::filesystem::copy_options::recursive);
+        state.PauseTiming();
+        DeleteFolderTree(target.path());
+        state.ResumeTiming();
+    }
+    state.SetBytesProcessed(state.iterations() * std::int64_t{Slices} * Size * Size * 2);
+}
+
+BENCHMARK(BM_CopyFiles)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void BM_LoadStudyPackage(benchmark::State &state)
+{
+    KeepFreedMemory(); // as the program does
+    qputenv(kProgramFolderVariable, Package().toUtf8());
     double first = 0;
     for (auto _ : state) {
         TIsobrList images;

@@ -8,6 +8,7 @@
 #include "platform/paths.h"
 
 #include <QFileInfo>
+#include <QThreadPool>
 
 #include <deque>
 
@@ -178,14 +179,20 @@ void TLoadImagesThreadKZIV::LoadStudyImages(const IProtocolItem &study, const TP
     }
     FOwner.StudyStarted(*this, study, static_cast<int>(numbers.size()));
 
-    // Some images are read ahead on threads of their own.
+    QThreadPool readers;
+    readers.setMaxThreadCount(ImagesReadAhead);
     std::deque<std::future<IIsobr>> ahead;
     std::size_t next = 0;
     for (const int number : numbers) {
         if (Terminated())
             break;
-        for (; next < numbers.size() && ahead.size() < ImagesReadAhead; ++next)
-            ahead.push_back(std::async(std::launch::async, ReadImage, FImages[static_cast<std::size_t>(numbers[next]) - 1].FileName));
+        for (; next < numbers.size() && ahead.size() < ImagesReadAhead; ++next) {
+            const TPackageImage &record = FImages[static_cast<std::size_t>(numbers[next]) - 1];
+            const auto read = std::make_shared<std::packaged_task<IIsobr()>>(
+                [name = record.FileName] { return ReadImage(name); });
+            ahead.push_back(read->get_future());
+            readers.start([read] { (*read)(); });
+        }
         LoadImageFromFile(study, number, std::move(ahead.front()));
         ahead.pop_front();
     }

@@ -4,6 +4,7 @@
 #include "foundation/message_dialog.h"
 #include "foundation/theme.h"
 #include "platform/exception_text.h"
+#include "platform/freed_memory.h"
 #include "platform/open_files.h"
 #include "platform/thread_base.h"
 
@@ -59,6 +60,7 @@ void ReportCurrentException()
 TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformChosen(argc), argv)
 {
     AllowOpenFiles(MaxOpenFiles);
+    KeepFreedMemory();
     ApplyTheme(*this);
     std::setlocale(LC_NUMERIC, "C");                                        // Qt has just set the user's
     connect(this, &QCoreApplication::aboutToQuit, &TThreadBase::FinishAll); // while their windows exist
