@@ -11,6 +11,7 @@
 #include <QThreadPool>
 
 #include <deque>
+#include <stdexcept>
 
 namespace {
 
@@ -41,6 +42,8 @@ IIsobr ReadImage(const QString &storedName)
 {
     auto image = std::make_shared<TIsobr>();
     image->LoadFromFileDicom(LocalPath(storedName));
+    if (image->DicomImageDataType() == ditOther) // packages list nothing but images
+        throw std::runtime_error("В файле нет изображения. Возможно, файл повреждён.");
     return image;
 }
 

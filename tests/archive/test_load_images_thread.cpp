@@ -141,6 +141,15 @@ TEST_F(StudyPackage, MissingAndDamagedFilesAreToldAndTheRestLoads)
     EXPECT_TRUE(Owner.Errors[0].contains("00000002")) << Owner.Errors[0].toStdString();
     EXPECT_TRUE(Owner.Errors[1].contains("00000003")) << Owner.Errors[1].toStdString();
     EXPECT_EQ(List.Count(), 2);
+
+    // Cut off anywhere, even between two elements.
+    const qint64 size = QFileInfo(files[3]).size();
+    for (qint64 length = size - 2; length > 0; length -= 26) {
+        QFile::resize(files[3], length);
+        Owner.Events.clear();
+        List.Clear();
+        EXPECT_EQ(Load(), "start 1;study 4;image 4;error;error;error;loaded;finish;done") << length;
+    }
 }
 
 TEST_F(StudyPackage, UserCanRetryOrEndTheLoad)
