@@ -49,7 +49,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FLeftOut->setTextFormat(Qt::PlainText);
     FLeftOut->setWordWrap(true);
     FLeftOut->setContentsMargins(10, 6, 10, 6);
-    FLeftOut->setStyleSheet("background: #2B2D30; color: #E8B04A");
+    FLeftOut->setStyleSheet("color: #E8B04A");
     FLeftOut->hide();
     layout->addWidget(FLeftOut);
     layout->addWidget(FPanelIsobr.get(), 1);
