@@ -1,10 +1,16 @@
 #include "viewer/frame/viewer_frame.h"
 
+#include "foundation/application.h"
+#include "image_model/image/cursors.h"
 #include "viewer/frame/frame_settings.h"
+#include "viewer/frame/measuring_actions.h"
+#include "viewer/frame/setup_menu.h"
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"
 
 #include <QLabel>
+#include <QToolBar>
+#include <QToolButton>
 #include <QVBoxLayout>
 
 #include <utility>
@@ -29,7 +35,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
       FReshim(mode),
       FProtocolIsslDataList(std::move(protocols)),
       FLeftOut(new QLabel(this)),
-      FStatusLine(new TStatusLine(this))
+      FStatusLine(new TStatusLine(this)),
+      FActions(this)
 {
     TFrameSettings &settings = FrameSettings();
     if (mode == raImageViewer) { // leaves no settings where it is started from
@@ -42,9 +49,11 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
 
     FPanelIsobr = std::make_unique<TfrmPanelImageAll>(this, *this, &FIsobrList, PanelOptions(settings));
     CreatePanels(settings.PanelsConfig);
+    FMeasuringActions = std::make_unique<TMeasuringActions>(FActions, *FPanelIsobr);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
+    layout->addWidget(CreateButtons());
     FLeftOut->setObjectName("LeftOut");
     FLeftOut->setTextFormat(Qt::PlainText);
     FLeftOut->setWordWrap(true);
@@ -73,6 +82,31 @@ void TframeAnalisIsobr::CreatePanels(const TPanelsConfig &layout)
         panels[i]->SetColRowCount(layout.PanelsConfig[i].ColCount, layout.PanelsConfig[i].RowCount);
 }
 
+QWidget *TframeAnalisIsobr::CreateButtons()
+{
+    ppmSetup = new TSetupMenu(*FPanelIsobr, this);
+    ConnectHandler(&FActions[actSetup], &QAction::triggered, this,
+                   [this] { DropDown(FActions[actSetup], *ppmSetup); });
+    if (FReshim == raAtlas)
+        for (const TViewerAction action : {actCalibration, actIsmerLabel, actIsmerLabelNew})
+            FActions[action].setVisible(false);
+
+    auto *const buttons = new QToolBar(this);
+    for (int i = 0; i < ViewerActionCount; ++i) {
+        QAction &action = FActions[static_cast<TViewerAction>(i)];
+        buttons->addAction(&action);
+        if (action.menu())
+            static_cast<QToolButton *>(buttons->widgetForAction(&action))
+                ->setPopupMode(QToolButton::MenuButtonPopup);
+        if (action.isCheckable())
+            ConnectHandler(&action, &QAction::toggled, this, [this](bool on) {
+                if (on)
+                    ppmSetup->ShowMeasurements();
+            });
+    }
+    return buttons;
+}
+
 void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 {
     if (panel->PanelImageOwner() != FPanelIsobr.get())
@@ -81,8 +115,11 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
         const IIsobr image = panel->ActiveImage() ? panel->ActiveImage()->IsobrView() : nullptr;
         FStatusLine->ShowPalette(image && image->HasPalette() ? image->TipPalette() : tpCustom);
     }
-    if (flags & icfImage)
+    if (flags & icfImage) {
+        FActions.SetDisabled(actDeleteIsmer, drNoImage,
+                             !panel->ActiveImage() || !panel->ActiveImage()->IsobrView());
         UpdatePixelValue();
+    }
 }
 
 // The mouse rests, but over another pixel.
@@ -98,6 +135,35 @@ void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &
                                           TMouseButtonEventMode &right, TViewMouseEvent &)
 {
     right = bmMoveImage;
+}
+
+void TframeAnalisIsobr::GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &)
+{
+    if (FMeasuringActions->GetMeasuringToolID() != 0)
+        cursor = ImageCursor(crPencil);
+}
+
+int TframeAnalisIsobr::GetMeasuringToolID(TImageView *, const QMouseEvent &)
+{
+    const int toolID = FMeasuringActions->GetMeasuringToolID();
+    if (toolID != 0)
+        ppmSetup->ShowMeasurements(); // another panel may be active than when the tool was chosen
+    return toolID;
+}
+
+QMenu *TframeAnalisIsobr::GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool)
+{
+    return FMeasuringActions->GetMeasuringToolsPopupMenu(tool);
+}
+
+void TframeAnalisIsobr::MeasuringToolCreated(ThxCustomMeasuringTool *tool)
+{
+    FMeasuringActions->MeasuringToolCreated(*tool);
+}
+
+bool TframeAnalisIsobr::ShowMeasuringParams(ThxCustomMeasuringTool &tool)
+{
+    return FMeasuringActions->ShowMeasuringParams(tool);
 }
 
 void TframeAnalisIsobr::ShowPixelValue(int x, int y, TImageView *view)

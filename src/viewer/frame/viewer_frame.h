@@ -1,6 +1,7 @@
 #pragma once
 
 #include "archive/load_images_thread.h"
+#include "viewer/frame/actions.h"
 #include "viewer/frame/load_report.h"
 #include "viewer/module/data_module.h"
 #include "viewer/module/module_messages.h"
@@ -15,6 +16,8 @@
 
 class QLabel;
 class TFormMessage;
+class TMeasuringActions;
+class TSetupMenu;
 class TStatusLine;
 struct TPanelsConfig;
 
@@ -28,6 +31,7 @@ public:
     ~TframeAnalisIsobr() override;
 
     TIsobrList &Images() { return FIsobrList; }
+    const TViewerActions &Actions() const { return FActions; }
     TfrmPanelImageAll &ImagesPanel() { return *FPanelIsobr; }
     // Before its window closes. False when the user goes on with the images.
     bool QueryClose();
@@ -37,7 +41,7 @@ public:
     void ImageChanged(TPanelImage *panel, std::uint8_t flags) override;
     void GetMouseDownEvent(TPanelImage *panel, TMouseButtonEventMode &left, TMouseButtonEventMode &right,
                            TViewMouseEvent &event) override;
-    void GetMouseMoveEvent(QCursor &, TViewMouseEvent &) override {}
+    void GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &event) override;
     void GetMouseUpEvent(bool &, TViewMouseEvent &) override {}
     QMenu *GetSelectPopupMenu(TPanelImage *) override { return nullptr; }
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}
@@ -53,9 +57,10 @@ public:
     void ShowPixelValue(int x, int y, TImageView *view) override;
     bool GetSliceLineVisible() override { return false; }
     void ImageDblClick(TImageView *) override {}
-    int GetMeasuringToolID(TImageView *, const QMouseEvent &) override { return 0; }
-    QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &) override { return nullptr; }
-    void MeasuringToolCreated(ThxCustomMeasuringTool *) override {}
+    int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) override;
+    QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool) override;
+    void MeasuringToolCreated(ThxCustomMeasuringTool *tool) override;
+    bool ShowMeasuringParams(ThxCustomMeasuringTool &tool) override;
 
     void LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) override;
     void LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) override;
@@ -72,6 +77,7 @@ protected:
 private:
     void UpdatePixelValue();
     void CreatePanels(const TPanelsConfig &layout);
+    QWidget *CreateButtons();
     void StartLoadImages();
     void StopLoadImages();
     void ImageLoaded(const IIsobr &image);
@@ -90,12 +96,15 @@ private:
     TIsobrList FIsobrList;
     QLabel *FLeftOut = nullptr; // what the last load could not bring
     TStatusLine *FStatusLine = nullptr;
+    TViewerActions FActions;
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
+    TSetupMenu *ppmSetup = nullptr;
+    std::unique_ptr<TMeasuringActions> FMeasuringActions;
     QPointer<TImageView> FPixelView; // whose pixel the status line shows
     QPoint FPixelPos;
     int FWheelDelta = 0; // not yet a whole notch
 
-    TLoadReport FLoadReport; // the loader's own
+    TLoadReport FLoadReport;          // the loader's own
     std::atomic<int> FLoadNumber = 0; // images on their way from an earlier load are dropped
     std::mutex FImgLoadCritSect;      // guards the pointer; never held while the thread is waited for
     std::shared_ptr<TLoadImagesThreadKZIV> FTLoadImagesThread;

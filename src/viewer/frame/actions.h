@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QActionGroup>
+
+#include <array>
+#include <cstdint>
+
+class QMenu;
+
+// The commands of a viewer window. Buttons, menus and keys reach it through them alone.
+enum TViewerAction : std::uint8_t {
+    actIsmerLabel,
+    actIsmerLabelNew,
+    actIsmerLine,
+    actIsmerUgol,
+    actIsmerUgol90,
+    actIsmerOblastj,
+    actMeasuringAdditional,
+    actIsmerVolume,
+    actCalibration,
+    actDeleteIsmer,
+    actSetup,
+    ViewerActionCount
+};
+
+// An action is enabled while nothing disables it.
+enum TDisablingReason : std::uint8_t { drNoImage = 1 };
+
+class TViewerActions {
+public:
+    explicit TViewerActions(QObject *parent);
+
+    QAction &operator[](TViewerAction action) const { return *FActions[action]; }
+    void SetDisabled(TViewerAction action, TDisablingReason reason, bool value);
+
+private:
+    std::array<QAction *, ViewerActionCount> FActions;
+    std::array<std::uint8_t, ViewerActionCount> FDisablingReasons{};
+};
+
+// Opens below the action's button, or at the mouse when a key or a menu fired it.
+void DropDown(const QAction &action, QMenu &menu);

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "measure/measuring_tools/measuring_tool.h"
+#include "viewer/frame/actions.h"
+
+#include <QMenu>
+
+#include <memory>
+
+class TCustomArea;
+class TfrmPanelImageAll;
+class TVolumeMenu;
+
+// What the measuring buttons of a viewer do: they choose the tool that the next press on an
+// image draws, calibrate, sum up volumes and delete.
+class TMeasuringActions : public QObject {
+public:
+    TMeasuringActions(const TViewerActions &actions, TfrmPanelImageAll &panels);
+    ~TMeasuringActions() override;
+
+    int GetMeasuringToolID() const; // 0: none is chosen
+    QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool);
+    void MeasuringToolCreated(ThxCustomMeasuringTool &tool);
+    bool ShowMeasuringParams(ThxCustomMeasuringTool &tool);
+
+private:
+    // The tools of an image can go while a menu or a question is open.
+    struct THeldTool {
+        std::shared_ptr<TIsobr> Image;
+        ThxCustomMeasuringTool *Tool = nullptr;
+        bool Exists() const;
+    };
+
+    void CreateKindMenus();
+    void CreateToolMenu();
+    void AdditionalPressed();
+    std::uint16_t AreaKindID() const;
+    void Calibrate(const THeldTool &line);
+    void DeleteTool();
+    void DeleteAllTools(TIsobr &image);
+    void DeleteIsmer();
+
+    const TViewerActions &FActions;
+    TfrmPanelImageAll &FPanels;
+    QActionGroup *FAngleKinds = nullptr, *FAreaKinds = nullptr, *FAdditionalKinds = nullptr;
+    TVolumeMenu *const ppmSelectVolume;
+    QMenu ppmAngleKind, ppmAreaKind, ppmMeasuringAdditional, ppmMeasuringTools;
+    QAction *mnuDeleteVolume = nullptr, *mnuAddParamsShow = nullptr;
+    THeldTool FToolOfMenu;
+};

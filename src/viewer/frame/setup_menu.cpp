@@ -1,0 +1,54 @@
+#include "viewer/frame/setup_menu.h"
+
+#include "foundation/application.h"
+#include "viewer/frame/frame_settings.h"
+#include "viewer/panels/viewing_area.h"
+
+#include <QActionGroup>
+
+TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, QWidget *parent)
+    : QMenu(parent),
+      FPanels(panels),
+      FItems{{{imText, addAction("Текст")},
+              {imDICOMText, addAction("DICOM текст")},
+              {imIsmerVisible, addAction("Измерения")},
+              {imShowRefImage, addAction("Скан-план")}}}
+{
+    auto *const texts = new QActionGroup(this);
+    for (const auto &[item, action] : FItems) {
+        action->setCheckable(true);
+        if (item == imText || item == imDICOMText)
+            texts->addAction(action);
+        ConnectHandler(action, &QAction::triggered, this, &TSetupMenu::TextDICOMClick);
+    }
+    ConnectHandler(this, &QMenu::aboutToShow, this, &TSetupMenu::ShowActivePanel);
+}
+
+void TSetupMenu::ShowActivePanel()
+{
+    for (const auto &[item, action] : FItems)
+        action->setChecked(FPanels.ActivePanel()->ShowInfoMode() & item);
+}
+
+void TSetupMenu::TextDICOMClick()
+{
+    int mode = 0;
+    for (const auto &[item, action] : FItems)
+        if (action->isChecked())
+            mode |= item;
+    SetShowInfoMode(static_cast<TShowInfoMode>(mode));
+}
+
+void TSetupMenu::ShowMeasurements()
+{
+    const TShowInfoMode mode = FPanels.ActivePanel()->ShowInfoMode();
+    if (!(mode & imIsmerVisible))
+        SetShowInfoMode(static_cast<TShowInfoMode>(mode | imIsmerVisible));
+}
+
+void TSetupMenu::SetShowInfoMode(TShowInfoMode mode)
+{
+    FrameSettings().ShowInfoMode = mode;
+    FPanels.SetShowInfoModeDef(mode);
+    FPanels.ActivePanel()->SetShowInfoMode(mode);
+}
