@@ -166,6 +166,18 @@ void TkivClientDataSet::WithRecord(int recNo, const std::function<void()> &funct
     function();
 }
 
+void TkivClientDataSet::WithEachRecord(const std::function<void()> &function)
+{
+    CheckActive();
+    const QScopedValueRollback notEditing(FState, dsBrowse);
+    for (const TRecordPtr &record : FRecords) {
+        if (record->Change == TChange::Deleted)
+            continue;
+        const TProbe probe(*this, record.get(), 0);
+        function();
+    }
+}
+
 TkivClientDataSet::TBookmark TkivClientDataSet::Bookmark() const
 {
     const TRecord *record = FProbed ? FProbed : Current();

@@ -64,7 +64,7 @@ public:
     bool Active() const { return FState != dsInactive; }
     TDataSetState State() const { return FState; }
     bool Modified() const { return FState >= dsEdit && FModified; } // the row being edited
-    void CreateDataSet(); // opens it empty
+    void CreateDataSet();                                           // opens it empty
     void Close();
     void EmptyDataSet();
 
@@ -114,6 +114,10 @@ public:
     // events stay as they are: for painting and printing.
     void WithRecord(int recNo, const std::function<void()> &function);
 
+    // The function once for every row, also outside of range and filter, in natural order;
+    // one that is being edited as it was before.
+    void WithEachRecord(const std::function<void()> &function);
+
     // A bookmark names its row until the row goes or the dataset closes.
     using TBookmark = std::int64_t;
     TBookmark Bookmark() const; // 0 without rows
@@ -145,6 +149,11 @@ public:
     void CheckBrowseMode(); // posts what was changed
     bool ReadOnly = false;
     bool DisableStringTrim = false; // texts then keep the blanks at their end
+
+    // For rows that were stored by other means: the table takes them over without a change in the
+    // log, whatever row the user is at or editing. Bookmark 0 adds a row.
+    void TakeStoredRecord(TBookmark bookmark, const QVariantMap &values);
+    void DropStoredRecord(TBookmark bookmark);
 
     // Changes since the last load, merge or apply.
     bool LogChanges = true;
@@ -239,6 +248,8 @@ private:
     QVariantList ToOrderKey(const QVariantList &values) const; // of the order's first fields
     std::vector<TOrderField> ResolveOrder(const TSortFields &order) const;
     void RebuildView(const TRecord *current);
+    TRecord *FindRecord(TBookmark bookmark) const; // null when there is none
+    void StoredRecordsChanged();
     void UpdateRange();
     void PlaceRecord(int index); // where the order wants it; it becomes the current row
     int FirstNotBelow(const QVariantList &key) const;

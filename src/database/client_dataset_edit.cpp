@@ -230,3 +230,52 @@ void TkivClientDataSet::CancelUpdates()
     RebuildView(current);
     Notify(TDataSetChange::Records);
 }
+
+TkivClientDataSet::TRecord *TkivClientDataSet::FindRecord(TBookmark bookmark) const
+{
+    const auto found = std::ranges::find(FRecords, bookmark, &TRecord::Bookmark);
+    return found == FRecords.end() ? nullptr : found->get();
+}
+
+void TkivClientDataSet::TakeStoredRecord(TBookmark bookmark, const QVariantMap &values)
+{
+    CheckActive();
+    TRecord *record = FindRecord(bookmark);
+    TRecordValues stored = record ? record->Values : TRecordValues(FFields.size());
+    for (auto value = values.begin(); value != values.end(); ++value) {
+        const TField &field = FieldByName(value.key());
+        stored[static_cast<std::size_t>(field.Index())] = ToStored(field.Def(), value.value());
+    }
+    if (record)
+        record->Values = std::move(stored);
+    else
+        FRecords.push_back(NewRecord(std::move(stored)));
+    StoredRecordsChanged();
+}
+
+void TkivClientDataSet::DropStoredRecord(TBookmark bookmark)
+{
+    CheckActive();
+    TRecord *record = FindRecord(bookmark);
+    if (!record)
+        return;
+    if (record == Current())
+        Cancel();
+    std::erase(FChanges, record);
+    record->Change = TChange::Deleted;
+    StoredRecordsChanged();
+    std::erase_if(FRecords, [record](const TRecordPtr &item) { return item.get() == record; });
+}
+
+void TkivClientDataSet::StoredRecordsChanged()
+{
+    const int index = FIndex;
+    RebuildView(Current());
+    if (FState == dsInsert) { // the new row is in the view alone
+        const int place = std::clamp(index, FRangeBegin, FRangeEnd);
+        FView.insert(FView.begin() + place, FNewRecord.get());
+        ++FRangeEnd;
+        SetCursor(place);
+    }
+    Notify(TDataSetChange::Records);
+}

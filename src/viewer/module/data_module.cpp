@@ -5,6 +5,11 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 
+TdtmAnalisIMG::TdtmAnalisIMG(TIBDatabase *hostDatabase)
+    : FLexemIMG(std::make_unique<TLexemImages>(hostDatabase))
+{
+}
+
 QString TdtmAnalisIMG::ConfigFileName() const
 {
     return DataFolder() + '/' + QFileInfo(QCoreApplication::applicationFilePath()).completeBaseName()

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "viewer/module/lexem_images.h"
+
 #include <QString>
 
 // What a viewer window is opened for.
@@ -18,10 +20,17 @@ enum TAnalisIsobrMode : std::uint8_t {
 // the defaults below.
 class TdtmAnalisIMG {
 public:
+    // The host keeps its connection.
+    explicit TdtmAnalisIMG(TIBDatabase *hostDatabase = nullptr);
+
     QString ConfigFileName() const;
     QString GetKlinikaName() const { return {}; }
     bool ImageSizeZoomWindowLevelPrintered() const { return true; }
     bool ArhNumberPrintered() const { return false; }
     bool ImageOrientationPrintered() const { return true; }
     bool PatientIDPrintered() const { return false; }
+    TLexemImages &LexemIMG() const { return *FLexemIMG; }
+
+private:
+    const std::unique_ptr<TLexemImages> FLexemIMG;
 };

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "database/client_dataset.h"
+#include "image_model/image/image_types.h"
+
+#include <optional>
+
+class TIBDatabase;
+
+// What the rows of the table are for.
+enum TLexemGroup : int { lgWindows = 43, lgEtalons = 47, lgMarkers = 48, lgRegions = 49 };
+
+// One named entry of a department. What the group has no use for has no value.
+struct TLexImgData {
+    QString LexemText;
+    std::optional<int> Int1 = {}, Int2 = {};
+    std::optional<double> Float1 = {}, Float2 = {};
+    QByteArray BlobData = {};
+};
+using TLexImgList = std::vector<TLexImgData>;
+
+// Named windows, calibration references, markers and regions, from the host's database. Without
+// one they live in memory and begin with those of the package. Looking up and saving leaves the
+// row alone that somebody edits in the table meanwhile.
+class TLexemImages {
+public:
+    explicit TLexemImages(TIBDatabase *hostDatabase);
+
+    TkivClientDataSet &DataSet(); // opens it
+
+    TLexImgList GetLexemImgList(int studyOtdelID, int lexemGroup); // as the users have ordered them
+    std::optional<TLexImgData> GetLexemImg(int studyOtdelID, int lexemGroup, const QString &lexem);
+    // In place of the entry of the same name, if there is one. A failure raises.
+    void SaveLexemImg(int studyOtdelID, int lexemGroup, const TLexImgData &data);
+    bool DeleteLexemImg(int studyOtdelID, int lexemGroup, const QString &lexem); // false: there was none
+    TWindowWCDataList GetWindowWidthCenterDataList();                            // of all departments
+
+private:
+    struct TRow {
+        TkivClientDataSet::TBookmark Bookmark = 0;
+        QVariant ID;
+        int NumberSort = 0;
+        TLexImgData Data;
+    };
+
+    void ReadPackageFile();
+    std::vector<TRow> Rows(int lexemGroup, std::optional<int> studyOtdelID = {}); // sorted
+    std::optional<TRow> FindRow(int studyOtdelID, int lexemGroup, const QString &lexem);
+    void Store(QVariantMap &values); // gives a new row its ID
+
+    TIBDatabase *const FDatabase;
+    TkivClientDataSet cdsLexemIMG{"cdsLexemIMG"};
+};

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "database/ib_utils.h"
+#include "support/firebird_database.h"
+
+// The tables that a host program keeps for the module. KART, PROTOCOL and OBL_ISSL with their
+// columns are this host's own; the module knows all others by name.
+inline const char HostTables[] = R"(
+    create table KART (NUMBERKART int not null primary key, FAM varchar(20), IM varchar(20), OTCH varchar(20),
+        DATEROSHD date, POL varchar(1), ADRES varchar(120));
+    create table PROTOCOL (ID int, NUMBERKART int, NUMBERISSL int, DATEISSL date, TIMEISSL time,
+        NUMBERISTORIIBOL varchar(20), NUMBERVIDISSL int, OTDELENIE varchar(40), DIAGNOS varchar(254),
+        SAKL varchar(1536), VRATH varchar(40), NUMBERDISKISOBR varchar(40), NUMBERUSER int,
+        ARHNUMBER varchar(20), NUMBERKARTIMG int, NUMBERISSLIMG int);
+    create table OBL_ISSL (NUMBERKART int, NUMBERISSL int, NUMBERPP int, NAMEOBLISSL varchar(120));
+
+    create table ATLAS_STRUCT (RASDEL_ID int not null primary key, PARENT_ID int, NAME_RASDEL varchar(80),
+        NUMBERSORT int);
+    create table ATLAS_PROTOCOL (RASDEL_ID int, NUMBERKART int, NUMBERISSL int, OPISANIE blob sub_type 1,
+        IMAGELIST blob sub_type 1);
+    create table DGN_PROTEZ_KATALOG (ID int not null primary key, PARENT_ID int, LEXEM_TEXT varchar(255),
+        NUMBERSORT int, IMAGE blob);
+    create table DGN_LEX_IMG (ID int not null primary key, STUDY_OTDEL_ID int, LEXEM_GROUP int,
+        LEXEM_TEXT varchar(255), NUMBERSORT int, INT1 int, INT2 int, FLOAT1 double precision,
+        FLOAT2 double precision, BLOB_DATA blob);
+    create table DICOM_SERVERS (ID int not null primary key, AETITLE varchar(40), DESCRIPTION varchar(40),
+        HOSTNAME varchar(40), PORT int, RETRIEVEPROTOCOL smallint);
+    create table RUS_LAT_DECODE (ID int not null primary key, LAT_CHARS varchar(3), RUS_CHARS varchar(3));
+
+    create sequence GET_ID_DGN_LEX_IMG;
+    create sequence GET_ID_DGN_PROTEZ_KATALOG;
+    create sequence ATLAS_ID;
+    set term ^;
+    create procedure GETATLASRASDELMAXID (RECCOUNT int) returns (ID int) as begin
+        ID = gen_id(ATLAS_ID, RECCOUNT);
+    end^
+    create procedure DELETE_PROT_FROM_ATLAS (CID int, PID int, PT smallint, ST int) as begin
+        delete from ATLAS_PROTOCOL where NUMBERKART = :CID and NUMBERISSL = :PID and RASDEL_ID = :ST;
+    end^
+    set term ;^
+)";
+
+// A host's database with an open connection, as the host hands it to the module.
+class THostDatabase {
+public:
+    // rows: the test's own, as SQL. Sequences start behind the IDs that it inserts.
+    explicit THostDatabase(const QString &rows = {}) : File(HostTables + rows)
+    {
+        SetDefaultDatabaseParams(Connection, File.FileName());
+        Connection.Connect();
+    }
+
+    // By Firebird's own shell, as TTestDatabase::RunSQL.
+    QString RunSQL(const QString &script)
+    {
+        Connection.Disconnect();
+        const QString output = File.RunSQL(script);
+        Connection.Connect();
+        return output;
+    }
+
+    const TTestDatabase File;
+    TIBDatabase Connection;
+};
