@@ -4,6 +4,7 @@
 #include "database/database_error.h"
 #include "platform/byte_stream.h"
 #include "platform/code_page.h"
+#include "platform/errors.h"
 
 #include <algorithm>
 #include <array>
@@ -348,7 +349,7 @@ const TStoredType *FindStoredType(const QString &xmlName, const std::string &sub
 
 void RaiseDamagedPacket(const QString &reason)
 {
-    RaiseDatabaseError("Файл клиентской таблицы поврежден: %1.", reason);
+    RaiseDatabaseError<EDataError>("Файл клиентской таблицы поврежден: %1.", reason);
 }
 
 TDataPacket ReadDataPacket(TByteStream &stream)
@@ -357,10 +358,10 @@ TDataPacket ReadDataPacket(TByteStream &stream)
         return ReadXmlDataPacket(stream);
     TPacketReader reader(stream);
     if (reader.Left() < kHeaderSize || reader.Get<std::array<std::uint8_t, 4>>() != kSignature)
-        RaiseDatabaseError("Файл не является клиентской таблицей.");
+        RaiseDatabaseError<EDataError>("Файл не является клиентской таблицей.");
     const auto version = reader.Get<std::uint32_t>();
     if (version < kVersion || version > kNewestVersion || reader.Get<std::uint32_t>() != kHeaderSize)
-        RaiseDatabaseError("Неизвестная версия файла клиентской таблицы.");
+        RaiseDatabaseError<EDataError>("Неизвестная версия файла клиентской таблицы.");
     const auto fieldCount = reader.Get<std::uint16_t>();
     const auto recordCount = reader.Get<std::uint32_t>();
     reader.Get<std::uint32_t>();

@@ -4,6 +4,7 @@
 #include "platform/byte_stream.h"
 #include "platform/code_page.h"
 #include "platform/date_time.h"
+#include "platform/errors.h"
 
 #include <QXmlStreamReader>
 
@@ -46,7 +47,7 @@ private:
     {
         const auto name = FXml.name();
         if (!FHasRoot && name != u"DATAPACKET")
-            RaiseDatabaseError("Файл не является клиентской таблицей.");
+            RaiseDatabaseError<EDataError>("Файл не является клиентской таблицей.");
         FHasRoot = true;
         if (name == u"FIELD")
             ReadField();

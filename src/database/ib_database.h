@@ -29,8 +29,8 @@ public:
     void Connect();
     void Disconnect();
     bool Connected() const { return FHandle != 0; }
-    bool TestConnected();    // asks the database; a lost connection is closed
-    std::uint32_t &Handle(); // for the client library; raises when not connected
+    [[nodiscard]] bool TestConnected(); // asks the database; a lost connection is closed
+    std::uint32_t &Handle();            // for the client library; raises when not connected
     // Another one after each Disconnect: what was made before is gone with it.
     int ConnectionNumber() const { return FConnectionNumber; }
 

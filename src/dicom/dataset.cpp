@@ -7,6 +7,7 @@
 #include "imaging/dicom_image.h"
 #include "imaging/frame.h"
 #include "platform/byte_text.h"
+#include "platform/errors.h"
 
 #include <QFile>
 
@@ -14,6 +15,9 @@
 #include <stdexcept>
 
 namespace {
+
+constexpr char MsgDamagedObject[] = "Файл поврежден или записан не в формате DICOM.\n";
+constexpr char MsgNotSaved[] = "Не удалось сохранить изображение в формате DICOM.\n";
 
 template <class F>
 void ForEachFrame(const TDicomAttributes &attributes, const F &action)
@@ -56,7 +60,7 @@ int SyntaxOf(const TDicomAttributes &info)
 {
     const TDicomAttribute *syntax = info.GetItem(0x0002, 0x0010);
     if (!syntax)
-        throw std::runtime_error("no SOP constant");
+        throw EDataError("no SOP constant");
     return DicomUIDRegistry().getUIDEntryByValue(TrimControlChars(syntax->GetAsString())).Constant;
 }
 
@@ -157,9 +161,9 @@ bool TDicomDataset::LoadFromStream(TByteStream &stream, bool keepStream, bool lo
         else
             ReadBareDataSet(stream, keepStream, loadFrameInThread);
         MergePixelFragments(*FAttributes);
-    } catch (const std::exception &error) {
+    } catch (const std::exception &) {
         FAttributes->Clear();
-        throw std::runtime_error(std::string("DicomDataset LoadFromStream :") + error.what());
+        RaiseAgain<EDataError>(MsgDamagedObject + std::string("DicomDataset LoadFromStream :"));
     }
     return true;
 }
@@ -180,11 +184,11 @@ void TDicomDataset::ReadBareDataSet(TByteStream &stream, bool keepStream, bool l
             FAttributes->ReadData(start, stream, syntax, keepStream, loadFrameInThread);
             if (FAttributes->GetCount() > 0)
                 return;
-        } catch (const std::exception &error) {
+        } catch (const EDataError &error) {
             failure = error.what();
         }
     }
-    throw std::runtime_error(failure);
+    throw EDataError(failure);
 }
 
 bool TDicomDataset::LoadFromFile(const QString &fileName, bool keepStream, bool loadFrameInThread)
@@ -205,8 +209,8 @@ bool TDicomDataset::LoadFromStreamPDU(TByteStream &stream, std::int64_t position
     try {
         FAttributes->ReadData(position, stream, syntax, true);
         MergePixelFragments(*FAttributes);
-    } catch (const std::exception &error) {
-        throw std::runtime_error(std::string("DicomDataset LoadFromStreamPDU :") + error.what());
+    } catch (const std::exception &) {
+        RaiseAgain<EDataError>("DicomDataset LoadFromStreamPDU :");
     }
     return true;
 }
@@ -261,7 +265,7 @@ void TDicomDataset::SaveToStream(TByteStream &stream, const TDicomSaveOptions &o
 
 // Returns where the data set begins.
 std::int64_t TDicomDataset::WriteObject(TByteStream &stream, const TDicomSaveOptions &options)
-{
+try {
     TakeFramesFrom(*FAttributes, stream);
     RemoveGroup(*FAttributes, 0x0002);
     if (options.SaveInfoAttrIfImplicit || options.TransferSyntax != tsImplicitLittle) {
@@ -277,6 +281,8 @@ std::int64_t TDicomDataset::WriteObject(TByteStream &stream, const TDicomSaveOpt
     write.OnlyCurrentFrame = options.OnlyCurrentFrame;
     FAttributes->Write(stream, options.TransferSyntax, write);
     return dataStart;
+} catch (const std::exception &) {
+    RaiseAgain(MsgNotSaved);
 }
 
 void TDicomDataset::WriteMetaInformation(TByteStream &stream)

@@ -1,6 +1,6 @@
 #include "dicom/dicom_stream.h"
 
-#include <stdexcept>
+#include "platform/errors.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ void TDicomStream::CheckLeft(std::uint64_t count) const
 {
     const std::int64_t left = BytesLeft();
     if (left < 0 || count > static_cast<std::uint64_t>(left))
-        throw std::runtime_error("Stream read error");
+        throw EDataError("Stream read error");
 }
 
 TByteBuffer TDicomStream::ReadBuffer(std::uint64_t count)
@@ -43,7 +43,7 @@ TNestedScope::TNestedScope(TDicomStream &stream)
       FSignedPixels(stream.SignedPixels)
 {
     if (stream.Depth >= MaxDepth)
-        throw std::runtime_error("Sequences are nested too deeply");
+        throw EDataError("Sequences are nested too deeply");
     ++stream.Depth;
     stream.KeepImageDataInStream = false;
     stream.OnlyCurrentFrame = -1;

@@ -3,6 +3,7 @@
 #include "dicom/pixel_data.h"
 #include "dicom/wire_format.h"
 #include "imaging/frame.h"
+#include "platform/errors.h"
 
 #include <algorithm>
 #include <array>
@@ -17,7 +18,8 @@ bool IsSkipped(std::uint32_t tag)
     return tag == 0x2005E080 || tag == 0x2001E05F || tag == 0x00603000;
 }
 
-// Hands every element that could be read to "use" until that answers false.
+// Hands every element that could be read to "use" until that answers false. "Failure"
+// raises an exception again, with the place.
 template <class TUse, class TFailure>
 void ReadElements(TDicomAttributes &list, TDicomStream &stream, TUse use, TFailure failure)
 {
@@ -27,8 +29,8 @@ void ReadElements(TDicomAttributes &list, TDicomStream &stream, TUse use, TFailu
             std::uint32_t length = 0;
             if (!element->readVRHeader(stream, length) || !element->readVRData(stream, length))
                 continue;
-        } catch (const std::exception &error) {
-            throw std::runtime_error(failure(*element, error.what()));
+        } catch (const std::exception &) {
+            failure(*element);
         }
         if (!use(std::move(element)))
             return;
@@ -55,7 +57,7 @@ std::int64_t TDicomAttributes::ReadHeader(TByteStream &stream)
 {
     const auto first = FindMetaInformation(stream);
     if (!first)
-        throw std::runtime_error("Not a valid Dicom-file");
+        throw EDataError("Not a valid Dicom-file");
     TDicomStream in(stream, tsExplicitLittle);
     in.SetPosition(*first);
 
@@ -96,11 +98,11 @@ void TDicomAttributes::ReadData(std::int64_t from, TByteStream &stream, int synt
             Add(std::move(element));
         return !last;
     };
-    ReadElements(*this, in, use, [](const TDicomAttribute &element, const char *text) {
+    ReadElements(*this, in, use, [](const TDicomAttribute &element) {
         char place[64];
         std::snprintf(place, sizeof place, " Group:%X, Element:%X, ReadData:", element.Group(),
                       element.Element());
-        return std::string(place) + text;
+        RaiseAgain<EDataError>(place);
     });
 }
 
@@ -121,8 +123,8 @@ void TDicomAttributes::ReadDataPDUCommand(std::int64_t from, TByteStream &stream
             Add(std::move(element));
         return true;
     };
-    ReadElements(*this, in, use, [](const TDicomAttribute &element, const char *text) {
-        return std::string("ReadDataPDUCommand:") + text + ", when read" + element.TagText();
+    ReadElements(*this, in, use, [](const TDicomAttribute &element) {
+        RaiseAgain<EDataError>("ReadDataPDUCommand:", ", when read" + element.TagText());
     });
 }
 
@@ -139,8 +141,8 @@ void TDicomAttributes::ReadDataPDUData(std::int64_t from, TByteStream &stream, i
             Add(std::move(element));
         return true;
     };
-    ReadElements(*this, in, use, [](const TDicomAttribute &element, const char *text) {
-        return std::string("ReadDataPDUData ") + text + ", when read" + element.TagText();
+    ReadElements(*this, in, use, [](const TDicomAttribute &element) {
+        RaiseAgain<EDataError>("ReadDataPDUData ", ", when read" + element.TagText());
     });
 }
 

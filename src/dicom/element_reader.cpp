@@ -6,10 +6,10 @@
 #include "dicom/wire_format.h"
 #include "imaging/frame.h"
 #include "platform/byte_text.h"
+#include "platform/errors.h"
 
 #include <algorithm>
 #include <cstring>
-#include <stdexcept>
 
 namespace {
 
@@ -134,9 +134,9 @@ bool SkipRest(TDicomStream &stream)
     return false;
 }
 
-std::string Failure(const char *prefix, const std::exception &error, const TDicomAttribute &element)
+[[noreturn]] void RaiseWithTag(const char *prefix, const TDicomAttribute &element)
 {
-    return std::string(prefix) + error.what() + ", when read" + element.TagText();
+    RaiseAgain<EDataError>(prefix, ", when read" + element.TagText());
 }
 
 } // namespace
@@ -203,8 +203,8 @@ bool TDicomAttribute::readVRData(TDicomStream &stream, std::uint32_t length)
     if (length == UndefinedLength && fragments) {
         try {
             ReadFragmentItems(*this, stream);
-        } catch (const std::exception &error) {
-            throw std::runtime_error(Failure("ReadSQofOB_OW:", error, *this));
+        } catch (const std::exception &) {
+            RaiseWithTag("ReadSQofOB_OW:", *this);
         }
         return GetCount() > 0 || IsCutOff;
     }
@@ -218,8 +218,8 @@ bool TDicomAttribute::readVRData(TDicomStream &stream, std::uint32_t length)
     }
     try {
         ReadValues(stream, length);
-    } catch (const std::exception &error) {
-        throw std::runtime_error(Failure("Read Data Error:", error, *this));
+    } catch (const std::exception &) {
+        RaiseWithTag("Read Data Error:", *this);
     }
     return true;
 }

@@ -1,5 +1,6 @@
 #include "platform/byte_stream.h"
 
+#include "platform/errors.h"
 #include "platform/system_error.h"
 
 #include <QFile>
@@ -108,14 +109,14 @@ QString LinkedFile(const QString &fileName)
 void TByteStream::ReadExactly(void *buffer, std::size_t count)
 {
     if (Read(buffer, count) != count)
-        throw std::runtime_error("Stream read error");
+        throw EDataError("Stream read error");
 }
 
 TByteBuffer TByteStream::ReadBuffer(std::uint64_t count)
 {
     const std::int64_t left = BytesLeft();
     if (left < 0 || count > static_cast<std::uint64_t>(left))
-        throw std::runtime_error("Stream read error");
+        throw EDataError("Stream read error");
     TByteBuffer buffer(count);
     ReadExactly(buffer.Data(), buffer.Size());
     return buffer;
@@ -312,7 +313,7 @@ void TFileStream::Commit()
 
 void TFileStream::RaiseError(const char *action) const
 {
-    throw std::runtime_error(
+    throw EFileError(
         QString("%1 \"%2\". %3")
             .arg(QString::fromUtf8(action), FFileName, SystemErrorForPeople(FFile->errorString()))
             .toStdString());

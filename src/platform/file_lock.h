@@ -27,7 +27,7 @@ public:
 
     // Makes a missing file. False when somebody else holds the lock, or the file
     // cannot be opened. Never waits.
-    bool TryLock(const QString &fileName, TLockKind kind);
+    [[nodiscard]] bool TryLock(const QString &fileName, TLockKind kind);
     void Unlock();
     bool Locked() const { return FHandle >= 0; }
 

@@ -1,6 +1,7 @@
 #include "platform/string_fields.h"
 
 #include "platform/code_page.h"
+#include "platform/errors.h"
 #include "platform/record_fields.h"
 
 #include <limits>
@@ -22,7 +23,7 @@ std::size_t ReadLength(TByteStream &stream, std::int64_t unitSize)
     if (length <= 0)
         return 0;
     if (length * unitSize > stream.BytesLeft())
-        throw std::runtime_error("Stream read error");
+        throw EDataError("Stream read error");
     return static_cast<std::size_t>(length);
 }
 

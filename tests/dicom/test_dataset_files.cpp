@@ -4,6 +4,7 @@
 #include "support/programs.h"
 
 #include "imaging/dicom_image.h"
+#include "platform/errors.h"
 
 #include <QDir>
 
@@ -179,8 +180,7 @@ TEST_F(DatasetFiles, GivesAnObjectWithoutClassADirectoryClass)
     object.Attributes().AddVariant(0x0010, 0x0010, "Nobody");
     object.SaveToFile(Path("a"));
     EXPECT_EQ(object.InfoAttributes().GetString(0x0002, 0x0002), "1.2.840.10008.1.3.10");
-    EXPECT_TRUE(
-        object.InfoAttributes().GetString(0x0002, 0x0003).starts_with("2.25."));
+    EXPECT_TRUE(object.InfoAttributes().GetString(0x0002, 0x0003).starts_with("2.25."));
 }
 
 TEST(DatasetFields, BirthDateFollowsFromTheAge)
@@ -244,4 +244,19 @@ TEST(DatasetFields, SettersChangeOnlyWhatIsThere)
     object.Attributes().AddVariant(0x0020, 0x000E, "1.1");
     object.SetSeriesUID("1.2");
     EXPECT_EQ(object.SeriesUID(), "1.2");
+}
+
+// Callers look for another copy of a damaged file, and ask to try again at a failing disk.
+TEST_F(DatasetFiles, DamagedFilesAndFailingDisksAreToldApart)
+{
+    QFile text(Path("text"));
+    ASSERT_TRUE(text.open(QFile::WriteOnly));
+    text.write("no picture at all");
+    text.close();
+    TDicomDataset object;
+    EXPECT_THROW(object.LoadFromFile(Path("text"), false), EDataError);
+    EXPECT_THROW(object.LoadFromFile(Path("absent"), false), EFileError);
+    EXPECT_THROW(object.SaveToFile(Path("absent/a")), EFileError);
+    ASSERT_TRUE(QDir().mkdir(Path("folder")));
+    EXPECT_THROW(object.LoadFromFile(Path("folder"), false), EFileError);
 }

@@ -7,6 +7,7 @@
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/palettes.h"
 #include "imaging/dicom_image.h"
+#include "platform/errors.h"
 
 #include <algorithm>
 #include <new>
@@ -118,7 +119,7 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
         return;
     }
     if (HasLostItsPixels(source))
-        throw std::runtime_error("Файл обрывается до конца изображения.");
+        throw EDataError("Файл обрывается до конца изображения.");
     ReadDicomWindow(source);
     if (!HasUsableImage(source)) {
         FDicomImageDataType = ditOther;
@@ -167,7 +168,7 @@ void TIsobr::ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames
         CreateKinoFile();
     for (int i = 0, count = isFilm ? FKinoFrameCount : 1; i < count; ++i) {
         if (!frames.DecompressData(i))
-            throw std::runtime_error("В файле нет кадра " + std::to_string(i + 1) + ".");
+            throw EDataError("В файле нет кадра " + std::to_string(i + 1) + ".");
         TDicomImageData &frame = *frames.GetImagedata(i);
         CopyDicomFrame(frame.Span(), BitsPtr(), Width(), Height(), BitCount());
         frame.ResetToStream();
