@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -55,7 +56,7 @@ void DecodeNative(benchmark::State &state, const char *photometric, int samplesP
     pixels.AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, TByteBuffer::CopyOf(stored)));
     for (auto _ : state) {
         pixels.Frames()[0]->RestoreStoredBytes(TByteBuffer::CopyOf(stored));
-        attributes.ImageData()->DecompressData(0);
+        std::ignore = attributes.ImageData()->DecompressData(0);
     }
     state.SetBytesProcessed(static_cast<std::int64_t>(size) * state.iterations());
 }

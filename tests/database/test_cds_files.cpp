@@ -3,7 +3,6 @@
 #include "support/errors.h"
 #include "support/files.h"
 #include "support/memory.h"
-#include "support/samples.h"
 
 #include <QTemporaryDir>
 
@@ -116,24 +115,49 @@ TEST(CdsFile, XmlFormHoldsTheSame)
     EXPECT_FALSE(LoadError(body.left(400)).isEmpty());
 }
 
+// Files as another program writes them.
 TEST(CdsFile, FilesOfOtherProgramsLoadAndStayEqual)
 {
-    const QString folder = SamplesFolder() + "/../formats/cds/";
-    if (SamplesFolder().isEmpty() || !QDir(folder).exists())
-        GTEST_SKIP() << "no client dataset files";
-    const std::pair<const char *, const char *> files[] = {
-        {"autoinc.cds", ""},
-        {"change-log.cds",
-         "1,electro,228;2,mancreepman,322;3,strickenmaple05,1488;4,policeman duck,1337;5,martynov,666"},
-        {"cp1251-text.cds", "1,По возрастанию;2,Не сортировать;2,Не сортировать"},
-        {"floats.cds", "1,NTN;2,LFT;3,LTN"},
-        {"wide-text.cds", "0,folder;1,script;2,description"},
+    struct {
+        const char *Name, *Bytes, *Rows;
+    } const files[] = {
+        {"a counter",
+         "9619e0bd0100000018000000040000000000030000009c00074175746f436f640400010002000100075355425459"
+         "50450200490008004175746f696e630007436f756e74727901004900000001000557494454480200020064000344"
+         "444901004900000001000557494454480200020014000a506f70756c6174696f6e040001000000000001000c4155"
+         "544f494e4356414c55450400010001000000",
+         ""},
+        {"a change log",
+         "9619e0bd0100000018000000030005000000030000009b000249440400010000000000044e414d45010049000000"
+         "0100055749445448020002001e000556414c5545040001000000000001000a4348414e47455f4c4f47040082000f"
+         "00000001000000000000000400000002000000000000000400000003000000000000000400000004000000000000"
+         "000400000005000000000000000400000004000100000007616c756d696e61e40000000400020000000b6669656c"
+         "64206e6f746573420100000400030000000f7365636f6e64207368656c66203035d00500000400040000000e6120"
+         "77696e646f77206672616d6539050000040005000000086e6f7465626f6f6b9a020000",
+         "1,alumina,228;2,field notes,322;3,second shelf 05,1488;4,a window frame,1337;5,notebook,666"},
+        {"texts in code page 1251",
+         "9619e0bd0100000018000000020003000000030000004e000a536f727454797065494402000100100000000c536f"
+         "7274547970654e616d6501004900100001000557494454480200020014000000000001000ecfee20e2eee7f0e0f1"
+         "f2e0ede8fe000002000ecde520f1eef0f2e8f0eee2e0f2fc000002000ecde520f1eef0f2e8f0eee2e0f2fc",
+         "1,По возрастанию;2,Не сортировать;2,Не сортировать"},
+        {"numbers",
+         "9619e0bd01000000180000000200030000000300000063000e4944464f524d4143414c434d4b5408000400000000"
+         "001044455343464f524d4143414c434d4b5401004900000001000557494454480200020014000100044c43494404"
+         "000100090800000000000000000000f03f034e544e00000000000000000040034c46540000000000000000084003"
+         "4c544e",
+         "1,NTN;2,LFT;3,LTN"},
+        {"wide texts",
+         "9619e0bd010000001800000002000300000003000000410002696404000100100000000763617074696f6e02004a"
+         "001000010005574944544802000200fe0100000000000000000c0066006f006c006400650072000000010000000c"
+         "0073006300720069007000740000000200000016006400650073006300720069007000740069006f006e00",
+         "0,folder;1,script;2,description"},
     };
-    for (const auto &[name, rows] : files) {
+    for (const auto &[name, hex, rows] : files) {
+        const QByteArray bytes = QByteArray::fromHex(hex);
         TkivClientDataSet table;
-        table.LoadFromFile(folder + name);
+        Load(table, bytes);
         EXPECT_EQ(Rows(table), rows) << name;
-        EXPECT_EQ(Saved(table), FileBytes(folder + name)) << name;
+        EXPECT_EQ(Saved(table), bytes) << name;
     }
 }
 

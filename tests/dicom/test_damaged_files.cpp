@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 namespace {
 
 // Whatever is left of a file gives an object or an exception. Run with sanitizers
@@ -20,7 +22,7 @@ void Open(const TBytes &bytes)
     try {
         object.LoadFromStream(stream, true);
         if (TDicomImage *image = object.Attributes().ImageData())
-            image->DecompressData(0);
+            std::ignore = image->DecompressData(0);
     } catch (const std::exception &error) {
         EXPECT_STRNE(error.what(), "");
     }
@@ -49,7 +51,6 @@ TEST(DamagedFiles, CutOffAnywhere)
 
 TEST(DamagedFiles, SamplesCutOffAndWithWrongBytes)
 {
-    SKIP_WITHOUT_SAMPLES();
     unsigned random = 1;
     QDirIterator files(SamplesFolder(), {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {

@@ -86,7 +86,6 @@ class SampleFiles : public testing::TestWithParam<bool> {};
 
 TEST_P(SampleFiles, ReadAndWrittenAsTheForeignProgramSeesThem)
 {
-    SKIP_WITHOUT_SAMPLES();
     const bool implicit =
         GetParam(); // explicit files saved so; otherwise all in their own syntax, if explicit
     const QTemporaryDir folder;
@@ -128,7 +127,6 @@ INSTANTIATE_TEST_SUITE_P(Syntax, SampleFiles, testing::Values(false, true),
 // Native ones go through each native syntax, compressed ones stay as they are.
 TEST(SampleFileRoundTrip, LoseNothingOnTheWay)
 {
-    SKIP_WITHOUT_SAMPLES();
     const auto saved = [](TDicomDataset &object, int syntax) {
         TMemoryStream stream;
         object.Attributes().AddAllGrouplength(syntax);

@@ -66,44 +66,43 @@ void ExpectForeignPicture(const QString &fileName)
 
 TEST(DicomPictures, EqualThoseOfAnotherProgram)
 {
-    SKIP_WITHOUT_SAMPLES();
     for (const char *name : {
-             "pydicom/files/CT_small.dcm",               // 16 bits, signed, rescaled
-             "pydicom/files/MR_small_bigendian.dcm",     //
-             "pydicom/files/MR_small_RLE.dcm",           //
-             "pydicom/files/JPGExtended.dcm",            // 12 bits
-             "pydicom-data/JPEG-LL.dcm",                 // lossless JPEG
-             "pydicom-data/693_UNCR.dcm",                // a narrow window
-             "pydicom-data/JLSL_16_15_1_1F.dcm",         // JPEG-LS
-             "pydicom-data/emri_small.dcm",              // the first of ten frames
-             "pydicom-data/eCT_Supplemental.dcm",        // rescaled by its functional groups
-             "pydicom/files/SC_rgb_small_odd.dcm",       // padded rows
-             "pydicom/files/ExplVR_BigEnd.dcm",          // colour planes
-             "pydicom-data/SC_rgb_16bit.dcm",            //
-             "pydicom/files/SC_rgb_rle.dcm",             //
-             "pydicom/files/SC_rgb_jpeg_dcmtk.dcm",      // YBR_FULL
-             "pydicom/files/examples_ybr_color.dcm",     // YBR_FULL_422
-             "pydicom-data/OBXXXX1A.dcm",                // palette
-             "pydicom-data/SC_ybr_full_uncompressed.dcm" //
+             "CT_small",                // 16 bits, signed, rescaled
+             "MR_small_bigendian",      //
+             "MR_small_RLE",            //
+             "JPGExtended",             // 12 bits
+             "JPEG-LL",                 // lossless JPEG
+             "693_UNCR",                // a narrow window
+             "JLSL_16_15_1_1F",         // JPEG-LS
+             "emri_small",              // the first of ten frames
+             "eCT_Supplemental",        // rescaled by its functional groups
+             "SC_rgb_small_odd",        // padded rows
+             "ExplVR_BigEnd",           // colour planes
+             "SC_rgb_16bit",            //
+             "SC_rgb_rle",              //
+             "SC_rgb_jpeg_dcmtk",       // YBR_FULL
+             "examples_ybr_color",      // YBR_FULL_422
+             "OBXXXX1A",                // palette
+             "SC_ybr_full_uncompressed" //
          })
-        ExpectForeignPicture(SamplesFolder() + "/" + name);
+        if (const QString file = SampleFile(name); !file.isEmpty())
+            ExpectForeignPicture(file);
 }
 
 // Files whose elements contradict each other or are seldom seen, made from real ones.
 TEST(DicomPictures, EqualThoseOfAnotherProgramForUnusualFiles)
 {
-    SKIP_WITHOUT_SAMPLES();
     const QTemporaryDir folder;
     const auto copy = [&](const char *sample, const char *name) {
-        QFile::copy(SamplesFolder() + "/" + sample, folder.filePath(name));
+        QFile::copy(SampleFile(sample), folder.filePath(name));
         QFile(folder.filePath(name)).setPermissions(QFile::ReadOwner | QFile::WriteOwner);
         return folder.filePath(name);
     };
-    const QString inverted = copy("pydicom/files/CT_small.dcm", "inverted");
+    const QString inverted = copy("CT_small", "inverted");
     RunProgram("dcmodify", {"-nb", "-i", "0028,0004=MONOCHROME1", inverted});
     ExpectForeignPicture(inverted);
 
-    const QString photo = copy("pydicom/files/examples_rgb_color.dcm", "photo");
+    const QString photo = copy("SC_rgb_jpeg_dcmd", "photo");
     const QString jpeg = folder.filePath("jpeg"), palette = folder.filePath("palette");
     RunProgram("dcmcjpeg", {"+eb", photo, jpeg});
     RunProgram("dcmodify", {"-nb", "-i", "0028,0006=1", jpeg}); // says planes, holds pixels
@@ -114,9 +113,8 @@ TEST(DicomPictures, EqualThoseOfAnotherProgramForUnusualFiles)
 
 TEST(DicomPictures, HeaderFieldsOfARealFile)
 {
-    SKIP_WITHOUT_SAMPLES();
     TIsobr image;
-    image.LoadFromFileDicom(SamplesFolder() + "/pydicom/files/CT_small.dcm");
+    image.LoadFromFileDicom(SampleFile("CT_small"));
     const TDicomHeaderData &header = image.DicomHeaderData();
     EXPECT_EQ(header.PacientName, "CompressedSamples CT1");
     EXPECT_EQ(header.PatientID, "1CT1");
@@ -137,9 +135,8 @@ TEST(DicomPictures, HeaderFieldsOfARealFile)
 
 TEST(DicomPictures, CyrillicNameOfARealFile)
 {
-    SKIP_WITHOUT_SAMPLES();
     TIsobr image;
-    image.LoadFromFileDicom(SamplesFolder() + "/pydicom/charsets/chrRuss.dcm");
+    image.LoadFromFileDicom(SampleFile("chrRuss"));
     EXPECT_EQ(image.DicomHeaderData().PacientName, "Люкceмбypг");
 }
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <tuple>
 
 namespace {
 
@@ -84,12 +85,14 @@ constexpr TTwins Twins[] = {
 
 TEST(Decoding, FilesOfOnePictureGiveTheSameSamples)
 {
-    SKIP_WITHOUT_SAMPLES();
     for (const TTwins &twins : Twins) {
         SCOPED_TRACE(std::string(twins.Plain) + " and " + twins.Other);
+        const QString plainFile = SampleFile(twins.Plain), otherFile = SampleFile(twins.Other);
+        if (plainFile.isEmpty() || otherFile.isEmpty())
+            continue;
         TDicomDataset plainObject, otherObject;
-        plainObject.LoadFromFile(SampleFile(twins.Plain), true);
-        otherObject.LoadFromFile(SampleFile(twins.Other), true);
+        plainObject.LoadFromFile(plainFile, true);
+        otherObject.LoadFromFile(otherFile, true);
         TDicomImage &plain = *plainObject.Attributes().ImageData();
         TDicomImage &other = *otherObject.Attributes().ImageData();
         ASSERT_EQ(plain.GetFrameCount(), other.GetFrameCount());
@@ -288,13 +291,16 @@ TEST(Decoding, FloatFramesHoldModalityValuesAndReturnToStoredOnes)
 
 TEST(Decoding, ReturnsToTheStreamAndComesBackTheSame)
 {
-    SKIP_WITHOUT_SAMPLES();
     // Colour models, palettes and byte orders are converted in place: never twice.
     for (const char *name :
          {"emri_small_big_endian", "emri_small_jpeg_ls_lossless", "SC_ybr_full_422_uncompressed",
-          "OBXXXX1A_rle_2frame", "examples_ybr_color", "emri_small_jpeg_2k_lossless", "color-pl"}) {
+          "OBXXXX1A_rle_2frame", "examples_ybr_color", "emri_small_jpeg_2k_lossless", "color-pl",
+          "MR_small_bigendian", "MR_small_jpeg_ls_lossless", "SC_rgb_rle_2frame"}) {
+        const QString file = SampleFile(name);
+        if (file.isEmpty())
+            continue;
         TDicomDataset object;
-        object.LoadFromFile(SampleFile(name), true);
+        object.LoadFromFile(file, true);
         TDicomImage &image = *object.Attributes().ImageData();
         const int last = image.GetFrameCount() - 1;
         const TBytes first = DecodedFrame(image, last);
@@ -310,18 +316,21 @@ TEST(Decoding, ReturnsToTheStreamAndComesBackTheSame)
 
 TEST(Decoding, DamagedFramesRaiseAndStayAsTheyWere)
 {
-    SKIP_WITHOUT_SAMPLES();
     for (const char *name : {"MR_small_RLE", "MR_small_jp2klossless", "MR_small_jpeg_ls_lossless", "JPEG-LL",
                              "SC_rgb_rle", "SC_rgb_jpeg_dcmtk", "JPGExtended"}) {
+        const QString file = SampleFile(name);
+        if (file.isEmpty())
+            continue;
         TDicomDataset object;
-        object.LoadFromFile(SampleFile(name), true);
+        object.LoadFromFile(file, true);
         TDicomImageData &whole = *object.Attributes().GetItem(0x7FE0, 0x0010)->Frames()[0];
         const TBytes stored = BytesOf(whole.Span());
         for (const std::size_t length :
              {std::size_t{0}, std::size_t{1}, std::size_t{40}, stored.size() / 10, stored.size() / 2}) {
             const TByteSpan part = TByteSpan(stored).first(length);
             whole.RestoreStoredBytes(TByteBuffer::CopyOf(part));
-            EXPECT_ANY_THROW(object.Attributes().ImageData()->DecompressData(0)) << name << " " << length;
+            EXPECT_ANY_THROW(std::ignore = object.Attributes().ImageData()->DecompressData(0))
+                << name << " " << length;
             EXPECT_FALSE(whole.HasDecompress());
             EXPECT_TRUE(std::ranges::equal(whole.Span(), part));
         }

@@ -65,13 +65,3 @@ public:
     TDicomDataset Object;
     TDicomAttributes &Attributes = Object.Attributes();
 };
-
-inline QString SampleFile(const QString &name)
-{
-    for (const char *folder : {"/pydicom/files/", "/pydicom-data/"}) {
-        const QString file = SamplesFolder() + folder + name + ".dcm";
-        if (QFile::exists(file))
-            return file;
-    }
-    throw std::runtime_error("no such sample: " + name.toStdString());
-}

@@ -142,7 +142,6 @@ INSTANTIATE_TEST_SUITE_P(All, Rendering, testing::ValuesIn(RenderCases),
 
 TEST(Rendering, RealFilesLookAsInTheForeignProgram)
 {
-    SKIP_WITHOUT_SAMPLES();
     struct TCase {
         const char *Name;
         QStringList Options = {"-O"};
@@ -150,6 +149,8 @@ TEST(Rendering, RealFilesLookAsInTheForeignProgram)
         double Mean = 1;
     };
     const TCase cases[] = {
+        {"MR_small"},
+        {"SC_rgb_jpeg_dcmd"},
         {"examples_ybr_color"},
         {"US1_UNCR"},
         {"OT-PAL-8-face"},
@@ -158,14 +159,16 @@ TEST(Rendering, RealFilesLookAsInTheForeignProgram)
         {"color-px", {"+Syv", "120"}, 20, 1}, // pixels that are not square; the programs smooth differently
     };
     for (const TCase &test : cases) {
+        const QString file = SampleFile(test.Name);
+        if (file.isEmpty())
+            continue;
         TDicomDataset object;
-        object.LoadFromFile(SampleFile(test.Name), true);
+        object.LoadFromFile(file, true);
         TDicomImage &image = *object.Attributes().ImageData();
         QImage picture;
         ASSERT_TRUE(image.AssignToBitmap24(picture)) << test.Name;
         const QStringList window = image.IsMONOCHROME() ? WindowOf(image) : QStringList();
-        const auto [largest, mean] =
-            Difference(picture, ForeignPicture(SampleFile(test.Name), test.Options + window));
+        const auto [largest, mean] = Difference(picture, ForeignPicture(file, test.Options + window));
         EXPECT_LE(largest, test.Largest) << test.Name;
         EXPECT_LE(mean, test.Mean) << test.Name;
     }
@@ -215,7 +218,7 @@ TEST(Rendering, StretchesAndTurnsPictures)
         image.Set(0x1050, "50").Set(0x1051, "100");
         image.Image().SetImageAngle(angle);
         QImage picture;
-        image.Image().AssignToBitmap32(picture);
+        EXPECT_TRUE(image.Image().AssignToBitmap32(picture));
         return picture.size();
     };
     EXPECT_EQ(sizeOf({1, 1}, 0), QSize(100, 50));
@@ -238,7 +241,7 @@ TEST(Rendering, OverlaysLieWhereTheirOriginSaysAndTurnWithTheImage)
     data.Add(0x6000, 0x3000).AddOBData(TByteBuffer::CopyOf(TBytes{0b0110, 0}));
     const auto marked = [&] {
         QImage picture;
-        image.Image().AssignToBitmap32(picture);
+        EXPECT_TRUE(image.Image().AssignToBitmap32(picture));
         std::vector<QPoint> points;
         for (int y = 0; y < picture.height(); ++y)
             for (int x = 0; x < picture.width(); ++x)
@@ -308,10 +311,10 @@ TEST(Rendering, PalettesColourGreyPictures)
     TMemoryStream stream(table);
     image.Image().LoadLutFromStream(&stream);
     QImage picture;
-    image.Image().AssignToBitmap32(picture);
+    ASSERT_TRUE(image.Image().AssignToBitmap32(picture));
     EXPECT_EQ(picture.pixel(0, 0), qRgb(11, 22, 33));
     image.Image().LoadLutFromStream(nullptr);
-    image.Image().AssignToBitmap32(picture);
+    ASSERT_TRUE(image.Image().AssignToBitmap32(picture));
     EXPECT_EQ(picture.pixel(0, 0), qRgb(0, 0, 0));
 }
 

@@ -1,21 +1,36 @@
 #pragma once
 
-#include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
+#include <QHash>
 #include <QString>
 
-#include <gtest/gtest.h>
+#include <stdexcept>
 
-// The folder of real DICOM files: SAMPLES_DIR, else "shared/samples" beside the
-// project. Empty when there is none; tests that need it then skip.
+// The folder of real DICOM files: SAMPLES_DIR, else "shared/samples" beside the project,
+// else the small set that comes with the package python3-pydicom.
 inline QString SamplesFolder()
 {
-    QString folder = qEnvironmentVariable("SAMPLES_DIR");
-    if (folder.isEmpty())
-        folder = QDir::cleanPath(QFileInfo(__FILE__).absolutePath() + "/../../../shared/samples");
-    return QFileInfo(folder).isDir() ? folder : QString();
+    const QString beside = QFileInfo(__FILE__).absolutePath() + "/../../../shared/samples";
+    for (const QString &folder : {qEnvironmentVariable("SAMPLES_DIR"), beside,
+                                  QStringLiteral("/usr/lib/python3/dist-packages/pydicom/data")})
+        if (!folder.isEmpty() && QFileInfo(folder).isDir())
+            return QDir::cleanPath(folder);
+    throw std::runtime_error("no sample files: install python3-pydicom or set SAMPLES_DIR");
 }
 
-#define SKIP_WITHOUT_SAMPLES() \
-    if (SamplesFolder().isEmpty()) \
-    GTEST_SKIP() << "no sample files: set SAMPLES_DIR"
+// The file of this name, without ".dcm", wherever it lies in the folder. Empty when the set
+// lacks it: a list of samples goes on with the next one.
+inline QString SampleFile(const QString &name)
+{
+    static const QHash<QString, QString> files = [] {
+        QHash<QString, QString> found;
+        QDirIterator all(SamplesFolder(), {"*.dcm"}, QDir::Files, QDirIterator::Subdirectories);
+        while (all.hasNext()) {
+            const QString file = all.next();
+            found.insert(QFileInfo(file).completeBaseName(), file);
+        }
+        return found;
+    }();
+    return files.value(name);
+}
