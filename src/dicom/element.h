@@ -94,8 +94,8 @@ public:
 
     // The wire form. The readers answer false for an element to be dropped: its
     // bytes are passed over and reading can go on behind it.
-    bool readVRHeader(TDicomStream &stream, std::uint32_t &length);
-    bool readVRData(TDicomStream &stream, std::uint32_t length);
+    [[nodiscard]] bool readVRHeader(TDicomStream &stream, std::uint32_t &length);
+    [[nodiscard]] bool readVRData(TDicomStream &stream, std::uint32_t length);
     // Header and value, the length corrected where encoding the pixels changed it.
     void Write(TDicomStream &stream);
     std::uint32_t writeVRHeader(TDicomStream &stream) const; // returns the length it wrote

@@ -5,6 +5,7 @@
 #include "dicom/value_text.h"
 #include "dicom/wire_format.h"
 #include "imaging/frame.h"
+#include "platform/errors.h"
 
 namespace {
 
@@ -168,8 +169,11 @@ void TDicomAttribute::writeVRData(TDicomStream &stream)
         WriteSequence(stream);
         return;
     }
-    if (GetCount() == 0)
+    if (GetCount() == 0) {
+        if (IsPixelData() && stream.Depth == 0 && !IsNativeSyntax(stream.TransferSyntax))
+            throw EDataError("В файле нет данных изображения: возможно, он обрывается.");
         return;
+    }
     if (FDataType == ddtImage || IsEncapsulated(stream.TransferSyntax)) {
         WriteFragments(*this, stream);
         return;

@@ -35,6 +35,6 @@ constexpr bool IsLossySyntax(int syntax)
 
 constexpr bool IsJpegSyntax(int syntax)
 {
-    return IsLossyJpegSyntax(syntax) || syntax == tsJpegLosslessSV1
-           || syntax == tsJpegLossless || syntax == tsJpegLosslessHierarchical;
+    return IsLossyJpegSyntax(syntax) || syntax == tsJpegLosslessSV1 || syntax == tsJpegLossless
+           || syntax == tsJpegLosslessHierarchical;
 }

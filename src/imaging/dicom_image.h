@@ -54,7 +54,7 @@ public:
     int ImageArrayCount() const { return static_cast<int>(FPixelData.Frames().size()); }
     // The frame holds samples afterwards. False when there is no such frame or its data
     // were freed; raises when it cannot be decoded, and leaves it as it was.
-    bool DecompressData(int index);
+    [[nodiscard]] bool DecompressData(int index);
     // A frame of the pixel data element as encoders and native files take it: grey samples
     // as stored, or R, G, B per pixel. Borrowed from the frame where it already is so; Copy
     // owns the rest.
@@ -96,9 +96,9 @@ public:
     // The current frame through the window: as QImage::Format_BGR888, as Format_RGB32, or as
     // grey with the bitmap's depth. False when there is nothing to draw; raises when the
     // frame cannot be decoded. A window without width draws nothing.
-    bool AssignToBitmap24(QImage &bitmap);
-    bool AssignToBitmap32(QImage &bitmap); // with overlays and turned by ImageAngle
-    bool AssignToBitmap16(TDicomBitmap16 &bitmap);
+    [[nodiscard]] bool AssignToBitmap24(QImage &bitmap);
+    [[nodiscard]] bool AssignToBitmap32(QImage &bitmap); // with overlays and turned by ImageAngle
+    [[nodiscard]] bool AssignToBitmap16(TDicomBitmap16 &bitmap);
     bool Negative() const { return FNegative; }
     void SetNegative(bool value) { Change(FNegative, value); }
     double ImageAngle() const { return FImageAngle; } // degrees counter-clockwise
@@ -183,11 +183,14 @@ private:
     bool IsFloat() const { return FBufferLength == diblFloat && !IsColour() && FBits > 8 && FBits <= 16; }
     TSampleKind SampleKind() const;
     std::size_t FrameLength() const; // of a decoded frame
-    bool Decompress(TDicomImageData &frame);
+    [[nodiscard]] bool Decompress(TDicomImageData &frame);
     TByteBuffer DecodeGrey(TByteBuffer &stored, int syntax) const;
     TByteBuffer DecodeColour(TByteBuffer &stored, int syntax) const;
     // Gives words of fewer stored bits their value; codecs have dropped the bits above already.
     void CompleteWords(std::span<std::uint8_t> samples, bool asStored) const;
+    bool HasUnusedBits() const { return FBits == 16 && FUseBits > 0 && FUseBits < 16; }
+    // What a lossy codec or a filter has brought beyond the stored bits.
+    void LimitWords(std::span<std::uint8_t> samples) const;
     void FitToBufferLength(TDicomImageData &frame) const;
     TByteBuffer ToFloats(TByteSpan words) const;
     TByteBuffer ToStoredWords(TByteSpan floats) const;

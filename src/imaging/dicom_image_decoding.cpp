@@ -7,6 +7,7 @@
 #include "imaging/palette_lookup.h"
 #include "imaging/pixel_kernels.h"
 #include "imaging/sample_kinds.h"
+#include "platform/errors.h"
 #include "platform/rounding.h"
 
 #include <algorithm>
@@ -14,7 +15,7 @@
 
 namespace {
 
-// Codecs know no sign in samples of fewer bits than their word. Words that use the
+// Most codecs know no sign in samples of fewer bits than their word. Words that use the
 // upper bits are complete already.
 void ExtendSigns(std::span<std::uint8_t> samples, int bitsStored)
 {
@@ -33,6 +34,20 @@ void KeepStoredBits(std::span<std::uint8_t> samples, int bitsStored)
     const int unused = 16 - bitsStored;
     for (T &word : std::span(reinterpret_cast<T *>(samples.data()), samples.size() / sizeof(T)))
         word = static_cast<T>(static_cast<T>(word << unused) >> unused);
+}
+
+bool HasNegativeWords(TByteSpan samples)
+{
+    return std::ranges::any_of(SamplesOf<std::int16_t>(samples), [](std::int16_t word) { return word < 0; });
+}
+
+template <class T>
+void LimitTo(std::span<std::uint8_t> samples, int bitsStored)
+{
+    const int highest = (1 << (bitsStored - std::is_signed_v<T>)) - 1;
+    const T low = std::is_signed_v<T> ? static_cast<T>(~highest) : T{0}, high = static_cast<T>(highest);
+    for (T &word : std::span(reinterpret_cast<T *>(samples.data()), samples.size() / sizeof(T)))
+        word = std::clamp(word, low, high);
 }
 
 // The samples to go on with; the stored bytes are only given up here.
@@ -68,15 +83,16 @@ bool TDicomImage::Decompress(TDicomImageData &frame)
         return true;
     }
     if (frame.Span().empty())
-        throw std::runtime_error("The frame holds no data");
+        throw EDataError("В файле нет данных этого кадра: возможно, он обрывается.");
     FrameLength(); // raises for sizes that no frame can have
     const int syntax = frame.TransferSyntax();
     TByteBuffer stored = frame.TakeData();
     try {
         frame.SetDecoded(IsColour() ? DecodeColour(stored, syntax) : DecodeGrey(stored, syntax));
-    } catch (...) {
+    } catch (const std::exception &) {
         frame.RestoreStoredBytes(std::move(stored));
-        throw;
+        RaiseAgain<EDataError>(
+            "Изображение нельзя показать: оно повреждено или сжато неизвестным способом.\n");
     }
     frame.SetColorSpaceIsConverted(IsColour());
     CalcMinMax(frame);
@@ -116,11 +132,12 @@ TByteBuffer TDicomImage::ToFloats(TByteSpan words) const
 TByteBuffer TDicomImage::ToStoredWords(TByteSpan floats) const
 {
     TByteBuffer result(floats.size() / 2);
-    std::ranges::transform(SamplesOf<float>(floats), reinterpret_cast<std::uint16_t *>(result.Data()),
-                           [this](float value) {
-                               const double stored = (value - FRescaleIntercept) / FRescaleSlope;
-                               return static_cast<std::uint16_t>(RoundTo(stored));
-                           });
+    std::ranges::transform(
+        SamplesOf<float>(floats), reinterpret_cast<std::uint16_t *>(result.Data()), [this](float value) {
+            const double stored = (value - FRescaleIntercept) / FRescaleSlope;
+            return FPixelRepresentation ? RoundTo<std::uint16_t>(stored)
+                                        : static_cast<std::uint16_t>(RoundTo<std::int16_t>(stored));
+        });
     return result;
 }
 
@@ -138,8 +155,14 @@ TByteBuffer TDicomImage::DecodeGrey(TByteBuffer &stored, int syntax) const
         throw std::runtime_error("The frame's samples do not fit the image");
     }
     TByteBuffer result = Take(samples, stored, length);
-    if (FBits == 16 && FUseBits > 0 && FUseBits < 16)
-        CompleteWords(result.Span(), IsNativeSyntax(syntax) || syntax == tsRLE);
+    if (HasUnusedBits()) {
+        // In a lossy frame with signs, a bit above the stored ones is an excess, not a sign.
+        const bool lossy = IsLossySyntax(syntax);
+        if (!samples.HasSigns && !(lossy && HasNegativeWords(result.Span())))
+            CompleteWords(result.Span(), IsNativeSyntax(syntax) || syntax == tsRLE);
+        if (lossy)
+            LimitWords(result.Span());
+    }
     return IsFloat() ? ToFloats(result.Span()) : std::move(result);
 }
 
@@ -150,6 +173,11 @@ void TDicomImage::CompleteWords(std::span<std::uint8_t> samples, bool asStored) 
     else if (asStored && FHighBit == FUseBits - 1)
         (FPixelRepresentation ? KeepStoredBits<std::uint16_t> : KeepStoredBits<std::int16_t>)(samples,
                                                                                               FUseBits);
+}
+
+void TDicomImage::LimitWords(std::span<std::uint8_t> samples) const
+{
+    (FPixelRepresentation ? LimitTo<std::uint16_t> : LimitTo<std::int16_t>)(samples, FUseBits);
 }
 
 TByteBuffer TDicomImage::DecodeColour(TByteBuffer &stored, int syntax) const
@@ -207,9 +235,14 @@ TDicomImage::TPreparedFrame TDicomImage::PrepareFrameData(int index)
     if (IsColour() && FBits > 8 && !IsPalette())
         throw std::runtime_error("Colour of more than 8 bits a sample cannot be stored anew without loss");
 
-    TPreparedFrame result{frames[static_cast<std::size_t>(index)]->Span(), {}};
-    if (IsFloat()) {
-        result.Copy = ToStoredWords(result.Bytes);
+    TDicomImageData &frame = *frames[static_cast<std::size_t>(index)];
+    TPreparedFrame result{frame.Span(), {}};
+    const bool limit =
+        !IsColour() && HasUnusedBits() && FHighBit == FUseBits - 1 && frame.StoredPlace().Changed;
+    if (IsFloat() || limit) {
+        result.Copy = IsFloat() ? ToStoredWords(result.Bytes) : TByteBuffer::CopyOf(result.Bytes);
+        if (limit)
+            LimitWords(result.Copy.Span());
         result.Bytes = result.Copy.Span();
     } else if (IsColour() && StoredPlanarConfiguration(FAttributes) == 2) {
         result.Copy = TByteBuffer::CopyOf(result.Bytes);

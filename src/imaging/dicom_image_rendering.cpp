@@ -140,9 +140,8 @@ bool TDicomImage::AssignToBitmap24(QImage &bitmap)
 
 bool TDicomImage::AssignToBitmap32(QImage &bitmap)
 {
-    if (!HasImageData(GetImagedata(FCurrentFrame), bitmap))
+    if (!HasImageData(GetImagedata(FCurrentFrame), bitmap) || !DecompressData(FCurrentFrame))
         return false;
-    DecompressData(FCurrentFrame);
     if (FWindowWidth == 0 || FWindowWidth == UnsetWindowWidth)
         UseFullRange(*GetImagedata(FCurrentFrame));
     if (!DrawSamples(bitmap, true))
@@ -159,9 +158,8 @@ bool TDicomImage::AssignToBitmap32(QImage &bitmap)
 
 bool TDicomImage::AssignToBitmap16(TDicomBitmap16 &bitmap)
 {
-    if (!HasImageData(GetImagedata(FCurrentFrame), bitmap))
+    if (!HasImageData(GetImagedata(FCurrentFrame), bitmap) || !DecompressData(FCurrentFrame))
         return false;
-    DecompressData(FCurrentFrame);
     const TSampleWindow window = StoredWindow();
     TWindowKernel *kernel = IsColour() ? nullptr : Kernels12[SampleKind()];
     if (window.Low == window.High || !kernel || FAspectRatio != 1 || FImageAngle != 0)

@@ -38,7 +38,8 @@ TDecodedSamples DecodeJpeg2000Frame(TByteSpan data, const TFrameLayout &layout)
     TJpeg2000Samples decoded = DecodeJpeg2000(data, layout.Width, layout.Height);
     if (decoded.SamplesPerPixel != layout.SamplesPerPixel)
         throw std::runtime_error("The JPEG 2000 stream does not fit the image");
-    return {std::move(decoded.Data), decoded.BytesPerSample, 8 * decoded.BytesPerSample, decoded.IsRGB};
+    return {std::move(decoded.Data), decoded.BytesPerSample, 8 * decoded.BytesPerSample, decoded.IsRGB, false,
+            decoded.IsSigned};
 }
 
 int UsedBits(const TStoredPixels &pixels)

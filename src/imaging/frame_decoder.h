@@ -19,6 +19,7 @@ struct TDecodedSamples {
     int UsedBits = 8;
     bool IsRGB = false; // the codec has converted the colour model
     bool InPlanes = false;
+    bool HasSigns = false; // the codec has extended them
 };
 
 // Raises when the bytes are damaged, do not fit the image or come in an unknown syntax.

@@ -58,6 +58,13 @@ std::vector<std::uint8_t> EncodeAsJpeg2000(const TDicomImage &image, const TFram
                                    stored, grey && !image.PixelRepresentation()});
 }
 
+// Extended JPEG may; baseline readers would refuse it.
+bool HoldsMoreThan8Bits(const TDicomImageData &jpeg)
+{
+    TByteBuffer holder;
+    return ScanJpegPrecision(jpeg.StoredBytes(holder)) > 8;
+}
+
 } // namespace
 
 bool NeedsTranscoding(const TDicomImageData &frame, int syntax)
@@ -65,6 +72,8 @@ bool NeedsTranscoding(const TDicomImageData &frame, int syntax)
     if (!frame.HasStoredBytes())
         return true;
     const int stored = frame.TransferSyntax();
+    if (stored == tsJpegExtended && syntax == tsJpegBaseline)
+        return HoldsMoreThan8Bits(frame);
     return stored != syntax && !(IsNativeSyntax(stored) && IsNativeSyntax(syntax))
            && !(IsLossyJpegSyntax(stored) && IsLossyJpegSyntax(syntax));
 }

@@ -89,3 +89,21 @@ TEST(JpegLs, RefusesDamagedStreams)
         EXPECT_THROW(Decode(stream, other), std::runtime_error);
     }
 }
+
+TEST(JpegLs, ReadsSamplesPaddedWithAZeroByte)
+{
+    for (const TPicture &picture : Pictures) {
+        TBytes stream = JpegLsEncodeBuffer(picture.Pixels, picture.Layout);
+        stream.insert(stream.end() - 2, 0);
+        EXPECT_EQ(Decode(stream, picture.Layout), picture.Pixels) << picture.Name;
+    }
+}
+
+TEST(JpegLs, TinyPicturesInPlanesKeepTheirColours)
+{
+    for (const int side : {1, 3, 8}) {
+        const TPicture picture = MakePicture("Tiny", {side, side + 1, 3, 8, 0}, 8);
+        const TBytes theirs = PeerEncode("dcmcjpls", {"+el", "+in"}, picture);
+        EXPECT_EQ(Decode(theirs, picture.Layout), picture.Pixels) << side;
+    }
+}

@@ -4,6 +4,9 @@
 
 #include "dicom/uid_registry.h"
 #include "imaging/dicom_image.h"
+#include "platform/errors.h"
+
+#include <QFile>
 
 #include <gtest/gtest.h>
 
@@ -201,4 +204,75 @@ TEST(PixelTranscoding, RefusesWhatASyntaxCannotHold)
     EXPECT_THROW(object.SaveToStream(stream, InSyntax(tsJpegBaseline)), std::runtime_error);
     EXPECT_THROW(object.SaveToStream(stream, InSyntax(tsJpegExtended)), std::runtime_error);
     EXPECT_THROW(object.SaveToStream(stream, InSyntax(0x2010)), std::runtime_error);
+}
+
+TEST(PixelTranscoding, RefusesToWriteTwelveBitJpegAsBaseline)
+{
+    TDicomDataset object;
+    MakePicture(object, {"Grey12", "MONOCHROME2", 1, 16, 12}, 1);
+    TMemoryStream extended, baseline;
+    object.SaveToStream(extended, InSyntax(tsJpegExtended));
+    TDicomDataset compressed;
+    compressed.LoadFromStream(extended, true);
+    EXPECT_THROW(compressed.SaveToStream(baseline, InSyntax(tsJpegBaseline)), std::runtime_error);
+}
+
+// A codec can bring back more than went in; here the elements say less than the stream holds.
+TEST(PixelTranscoding, LossyExcessStaysWithinTheStoredBits)
+{
+    for (const bool isSigned : {false, true}) {
+        TDicomDataset wide;
+        MakePicture(wide, {"Wide", "MONOCHROME2", 1, 16, 12, isSigned}, 1);
+        TMemoryStream stream, plain;
+        wide.SaveToStream(stream, InSyntax(tsJpeg2000));
+        TDicomDataset lossy;
+        lossy.LoadFromStream(stream, false);
+        lossy.Attributes().AddVariant(0x0028, 0x0101, 10);
+        lossy.Attributes().AddVariant(0x0028, 0x0102, 9);
+        lossy.SaveToStream(plain, InSyntax(tsExplicitLittle));
+        TDicomDataset result;
+        result.LoadFromStream(plain, false);
+
+        const TBytes before = StoredFrames(wide)[0], after = StoredFrames(result)[0];
+        const int low = isSigned ? -512 : 0, high = isSigned ? 511 : 1023;
+        for (std::size_t i = 0; i < before.size(); i += 2) {
+            const auto sample = [i](const TBytes &bytes) {
+                return static_cast<std::int16_t>(bytes[i] | bytes[i + 1] << 8);
+            };
+            ASSERT_EQ(sample(after), std::clamp<int>(sample(before), low, high)) << isSigned;
+        }
+    }
+}
+
+TEST(PixelTranscoding, ChangedSamplesStayWithinTheStoredBits)
+{
+    TDicomDataset object;
+    MakePicture(object, {"Grey12", "MONOCHROME2", 1, 16, 12}, 1);
+    TDicomImage &image = *object.Attributes().ImageData();
+    ASSERT_TRUE(image.DecompressData(0));
+    TDicomImageData &frame = *image.GetImagedata(0);
+    frame.Data()[0] = 0, frame.Data()[1] = 0x10; // 4096
+    frame.MarkChanged();
+    for (const int syntax : {int{tsExplicitLittle}, int{tsJpegExtended}}) {
+        TMemoryStream stream;
+        object.SaveToStream(stream, InSyntax(syntax));
+        TDicomDataset result;
+        result.LoadFromStream(stream, false);
+        ASSERT_TRUE(result.Attributes().ImageData()->DecompressData(0));
+        const std::uint8_t *sample = result.Attributes().ImageData()->GetImagedata(0)->Data();
+        EXPECT_GT(sample[0] | sample[1] << 8, 3900) << syntax;
+    }
+}
+
+TEST(PixelTranscoding, RefusesToCompressAnObjectThatLostItsPixels)
+{
+    const QTemporaryDir folder;
+    TDicomDataset object, cut;
+    MakePicture(object, {"Grey8"}, 1);
+    object.SaveToFile(folder.filePath("a"));
+    QFile file(folder.filePath("a"));
+    ASSERT_TRUE(file.resize(file.size() - 100));
+    cut.LoadFromFile(folder.filePath("a"), true);
+    TMemoryStream stream;
+    EXPECT_THROW(cut.SaveToStream(stream, InSyntax(tsRLE)), EDataError);
 }

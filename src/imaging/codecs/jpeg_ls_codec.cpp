@@ -48,9 +48,13 @@ std::uint64_t RowDifference(TByteSpan samples, std::size_t rowLength)
 }
 
 // Some writers label colour-by-pixel samples as planes, and their files say the same
-// as correct ones. Rows below each other resemble each other only at the true length.
+// as correct ones. Rows below each other resemble each other only at the true length;
+// a tiny picture proves nothing.
 bool AreReallyPlanes(TByteSpan samples, const TFrameLayout &layout)
 {
+    constexpr std::size_t EnoughPixels = 256;
+    if (layout.Pixels() < EnoughPixels)
+        return true;
     const auto width = static_cast<std::size_t>(layout.Width);
     return RowDifference(samples, width) < RowDifference(samples, 3 * width);
 }
@@ -74,11 +78,8 @@ void ArrangeColors(std::span<std::uint8_t> samples, const TFrameLayout &layout, 
         std::ranges::copy(InterleavePlanes(samples).Span(), samples.begin());
 }
 
-} // namespace
-
-void JpegLsDecodeBuffer(TByteSpan data, const TFrameLayout &layout, std::span<std::uint8_t> out)
+void Decode(TByteSpan data, const TFrameLayout &layout, std::span<std::uint8_t> out)
 {
-    data = UpToEndMarker(data);
     const auto decoder = Owned(charls_jpegls_decoder_create());
     Check(charls_jpegls_decoder_set_source_buffer(decoder.get(), data.data(), data.size()));
     Check(charls_jpegls_decoder_read_header(decoder.get()));
@@ -101,6 +102,24 @@ void JpegLsDecodeBuffer(TByteSpan data, const TFrameLayout &layout, std::span<st
         ArrangeColors(out, layout, interleave);
     if (storedBytes < layout.BytesPerSample())
         WidenSamples(out.data(), count, out.data());
+}
+
+} // namespace
+
+void JpegLsDecodeBuffer(TByteSpan data, const TFrameLayout &layout, std::span<std::uint8_t> out)
+{
+    data = UpToEndMarker(data);
+    const std::size_t end = data.size() - 2;
+    try {
+        Decode(data, layout, out);
+    } catch (const std::runtime_error &) {
+        // Some writers pad the samples with a zero byte, which the library takes for damage.
+        if (end == 0 || data[end - 1] != 0)
+            throw;
+        std::vector<std::uint8_t> unpadded(data.begin(), data.end());
+        unpadded.erase(unpadded.end() - 3);
+        Decode(unpadded, layout, out);
+    }
 }
 
 std::vector<std::uint8_t> JpegLsEncodeBuffer(TByteSpan pixels, const TFrameLayout &layout)
