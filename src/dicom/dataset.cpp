@@ -335,7 +335,8 @@ void TDicomDataset::SaveToFile(const QString &fileName, const TDicomSaveOptions 
     std::int64_t dataStart = 0;
     {
         // The old file may back the frames: it stays readable while it is open.
-        TFileStream file(fileName, TFileMode::Replace);
+        const bool unsynced = options.OfBatch || options.MustDelete;
+        TFileStream file(fileName, unsynced ? TFileMode::ReplaceUnsynced : TFileMode::Replace);
         dataStart = WriteObject(file, options);
         file.Commit();
     }

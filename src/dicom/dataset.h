@@ -18,6 +18,7 @@ struct TDicomSaveOptions {
     int Quality = 100;
     bool KeepStream = false; // the new file goes on to back the frames
     bool MustDelete = false; // with KeepStream: the file goes with the object
+    bool OfBatch = false;    // don't wait for the disk: SyncFolder does when all files are written
     int OnlyCurrentFrame = -1;
     bool SaveInfoAttrIfImplicit = true; // false: an implicit object is written as a bare data set
 };

@@ -1,6 +1,6 @@
 #include "platform/system_error.h"
 
-#include <stdexcept>
+#include "platform/errors.h"
 
 QString SystemErrorForPeople(const QString &message)
 {
@@ -31,5 +31,5 @@ void RaiseLastOSErrorMsg(const QString &text, int code)
     if (code == 0)
         return;
     const QString message = SystemErrorForPeople(qt_error_string(code));
-    throw std::runtime_error((text.isEmpty() ? message : text + '\n' + message).toStdString());
+    throw EFileError((text.isEmpty() ? message : text + '\n' + message).toStdString());
 }

@@ -8,6 +8,6 @@
 // stay as they are.
 QString SystemErrorForPeople(const QString &message);
 
-// Raises the system's message for the error, below the text if there is one.
+// Raises the system's message for the error as an EFileError, below the text if there is one.
 // Does nothing when the code is 0.
 void RaiseLastOSErrorMsg(const QString &text = {}, int code = errno);

@@ -178,7 +178,9 @@ private:
         record.IndexInProtocolList = study;
         const TPackageStudy studyRecord = {
             127, study, "Образцова Мария Петровна", DateOfBirth(), "ж", taken, 0, "Снегирёв А. В."};
-        object.SaveToFile(FPackage.AddImage(studyRecord, record));
+        TDicomSaveOptions options;
+        options.OfBatch = true;
+        object.SaveToFile(FPackage.AddImage(studyRecord, record), options);
     }
 
     // The chest from the front, as a scanner's scout or on a detector.

@@ -1,5 +1,6 @@
 #include "dicom/dataset.h"
 #include "imaging/frame.h"
+#include "platform/folders.h"
 
 #include <QDir>
 #include <QProcess>
@@ -112,6 +113,23 @@ void ForeignProgram(benchmark::State &state)
             state.SkipWithError("dcmdump failed");
 }
 BENCHMARK(ForeignProgram)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// One by one, each safe on the disk at once; or as a batch that is made safe at its end.
+void SaveSlices(benchmark::State &state)
+{
+    TDicomDataset object;
+    FillSlice(object.Attributes(), 1);
+    TDicomSaveOptions options;
+    options.OfBatch = state.range(0) == 1;
+    for (auto _ : state) {
+        const QTemporaryDir folder;
+        for (int i = 0; i < SliceCount; ++i)
+            object.SaveToFile(folder.filePath(QString::number(i)), options);
+        SyncFolder(folder.path());
+    }
+    state.SetItemsProcessed(state.iterations() * SliceCount);
+}
+BENCHMARK(SaveSlices)->ArgName("batch")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void LookUpElement(benchmark::State &state)
 {
