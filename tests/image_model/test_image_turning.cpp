@@ -166,10 +166,34 @@ void SaveImage(TIsobr &image, const QString &fileName)
     file.SaveToFile(fileName);
 }
 
+// A real picture with a hook drawn into an overlay plane.
+void MarkSample(const QString &fileName)
+{
+    TDicomDataset object;
+    object.LoadFromFile(SampleFile("CT_small"), false);
+    constexpr int side = 128;
+    TByteBuffer plane = TByteBuffer::Zeroed(side * side / 8);
+    const auto mark = [&plane](int x, int y) {
+        plane.Data()[(y * side + x) / 8] |= static_cast<std::uint8_t>(1 << x % 8);
+    };
+    for (int i = 0; i < 40; ++i)
+        mark(30, 40 + i), mark(30 + i / 2, 40);
+    TDicomAttributes &data = object.Attributes();
+    data.AddVariant(0x6000, 0x0010, side);
+    data.AddVariant(0x6000, 0x0011, side);
+    data.AddVariant(0x6000, 0x0040, "G");
+    data.Add(0x6000, 0x0050).SetAsInteger(0, 1);
+    data.Add(0x6000, 0x0050).SetAsInteger(1, 1);
+    data.AddVariant(0x6000, 0x0100, 1);
+    data.AddVariant(0x6000, 0x0102, 0);
+    data.Add(0x6000, 0x3000).AddOBData(std::move(plane));
+    object.SaveToFile(fileName);
+}
+
 TEST_F(ImageTurning, MarksOfOverlayPlanesStayOnTheirAnatomy)
 {
-    SKIP_WITHOUT_SAMPLES();
-    const QString sample = SamplesFolder() + "/pydicom-data/MR-SIEMENS-DICOM-WithOverlays.dcm";
+    const QString sample = Folder.filePath("marked.dcm");
+    MarkSample(sample);
     const auto shown = [](const QString &fileName) { // by a foreign viewer, with every plane
         return QImage::fromData(RunProgram("dcm2pnm", {"-q", "+Ww", "500", "1000", "+O", "0", fileName}),
                                 "PGM")
@@ -185,7 +209,7 @@ TEST_F(ImageTurning, MarksOfOverlayPlanesStayOnTheirAnatomy)
         {Left, original.transformed(QTransform().rotate(-90))},
         {MirrorX, original.mirrored(true, false)},
         {MirrorY, original.mirrored(false, true)},
-        {Cut({50, 100, 350, 400}), original.copy(50, 100, 300, 300)},
+        {Cut({20, 30, 100, 110}), original.copy(20, 30, 80, 80)},
     };
     const QString changed = Folder.filePath("changed.dcm");
     for (const auto &[change, expected] : cases) {

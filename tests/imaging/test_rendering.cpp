@@ -261,8 +261,8 @@ TEST(Rendering, TheScoutStandsInTheCorner)
     QImage scout(7, 9, QImage::Format_RGB32), screen, print;
     scout.fill(Qt::red);
     image.Image().SetTopoIconBitmap(scout);
-    image.Image().AssignToBitmap32(screen);
-    image.Image().AssignToBitmap24(print);
+    EXPECT_TRUE(image.Image().AssignToBitmap32(screen));
+    EXPECT_TRUE(image.Image().AssignToBitmap24(print));
     for (const QImage &picture : {screen, print}) {
         EXPECT_EQ(picture.pixel(30, 15), qRgb(255, 0, 0));
         EXPECT_EQ(picture.pixel(39, 19), qRgb(255, 0, 0));
@@ -278,7 +278,7 @@ TEST(Rendering, FiltersThePictureForTheScreen)
     const auto middle = [&](int filter) {
         image.Image().SetPostFilter(filter);
         QImage picture;
-        image.Image().AssignToBitmap32(picture);
+        EXPECT_TRUE(image.Image().AssignToBitmap32(picture));
         return qRed(picture.pixel(1, 1));
     };
     const int plain = middle(-1);
