@@ -1,32 +1,33 @@
 #include "image_model/formats/jpeg_pixels.h"
 
-#include "image_model/formats/unpacker.h"
 #include "image_model/geometry/pixel_buffer.h"
+#include "imaging/graphics/jpeg_graphic.h"
 
 #include <QBuffer>
 #include <QImage>
-#include <QImageReader>
 #include <QImageWriter>
 
 #include <cstring>
 #include <new>
 #include <stdexcept>
-#include <string_view>
 
 namespace {
 
 constexpr int Quality = 90;
-constexpr int MostMegabytes = 8192; // Qt counts 4 bytes a pixel; images have less than 2 GB
-
-// Decoders fill up what is missing with grey. The end mark stands nowhere inside the pixels.
-bool IsWhole(std::string_view file)
-{
-    using namespace std::string_view_literals;
-    const std::size_t scan = file.rfind("\xFF\xDA"sv);
-    return scan != file.npos && file.find("\xFF\xD9"sv, scan) != file.npos;
-}
 
 } // namespace
+
+QByteArray EncodeJpegPicture(const QImage &picture)
+{
+    QByteArray file;
+    QBuffer buffer(&file);
+    buffer.open(QIODevice::WriteOnly);
+    QImageWriter writer(&buffer, "jpeg");
+    writer.setQuality(Quality);
+    if (!writer.write(picture))
+        throw std::runtime_error(writer.errorString().toStdString());
+    return file;
+}
 
 QByteArray EncodeJpegPixels(const std::uint8_t *bits, int width, int height, int bitCount)
 {
@@ -43,29 +44,12 @@ QByteArray EncodeJpegPixels(const std::uint8_t *bits, int width, int height, int
             target[2] = source[0];
         }
     }
-    QByteArray file;
-    QBuffer buffer(&file);
-    buffer.open(QIODevice::WriteOnly);
-    QImageWriter writer(&buffer, "jpeg");
-    writer.setQuality(Quality);
-    if (!writer.write(picture))
-        throw std::runtime_error(writer.errorString().toStdString());
-    return file;
+    return EncodeJpegPicture(picture);
 }
 
 TJpegPixels DecodeJpegPixels(TByteSpan file)
 {
-    const char *bytes = reinterpret_cast<const char *>(file.data());
-    if (!IsWhole({bytes, file.size()}))
-        RaiseDamagedImage();
-    QByteArray data = QByteArray::fromRawData(bytes, static_cast<qsizetype>(file.size()));
-    QBuffer buffer(&data);
-    buffer.open(QIODevice::ReadOnly);
-    QImageReader::setAllocationLimit(MostMegabytes);
-    QImageReader reader(&buffer, "jpeg");
-    QImage picture = reader.read();
-    if (picture.isNull())
-        RaiseDamagedImage();
+    QImage picture = ReadJpegFile(file);
     const bool isGrey = picture.format() == QImage::Format_Grayscale8;
     if (!isGrey)
         picture.convertTo(QImage::Format_BGR888);

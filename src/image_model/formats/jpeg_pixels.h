@@ -3,6 +3,7 @@
 #include "platform/byte_buffer.h"
 
 class QByteArray;
+class QImage;
 
 // Pictures inside image records as ordinary JPEG files. Pixels are those of images: rows
 // bottom-up, padded to 4 bytes.
@@ -12,5 +13,6 @@ struct TJpegPixels {
     TByteBuffer Bits;
 };
 
+QByteArray EncodeJpegPicture(const QImage &picture);
 QByteArray EncodeJpegPixels(const std::uint8_t *bits, int width, int height, int bitCount); // 24 or 32
 TJpegPixels DecodeJpegPixels(TByteSpan file); // raises for a damaged file, or one that is cut off

@@ -217,7 +217,7 @@ public:
     void StretchDrawZoom(QPainter &painter, const TRectF &source, const TRectF &dest);
     void StretchDrawZoom(QPainter &painter, const TImagingParams &params,
                          const TOverlayViewParams *overlay = nullptr);
-    // In its own colours; nothing for 16 bits, which have none.
+    // In its own colours; nothing for 16 bits of grey, which have none.
     void DrawIsobr(QPainter &painter, int x, int y);
     bool HasOverlay() const { return FDicomOverlay != nullptr; }
     TRect GetOverlayRect() const;
@@ -268,6 +268,25 @@ public:
     void SaveToFileDicom(const QString &fileName, const QString &sourceAETitle);
     void SaveToFileDicom(const QString &fileName, int transferSyntax, const QString &sourceAETitle = {});
     std::unique_ptr<TDicomDataset> CreateDicomDatasetFromProtocol();
+
+    // Files by their extension. An unknown or empty one loads nothing, and cannot be saved.
+    // Damaged files raise and leave the image empty; a file that is saved over stays as it is
+    // until the new one is whole.
+    void LoadFromFile(const QString &fileName);
+    void SaveToFile(const QString &fileName);
+    void LoadFromStream(TByteStream &stream); // a bitmap file
+    void SaveToStream(TByteStream &stream);
+    void LoadFromStreamJPG(TByteStream &stream, bool calcMinMax = true);
+    void SaveToStreamJPG(TByteStream &stream);
+    void LoadFromStreamTIF(TByteStream &stream, bool calcMinMax = true);
+    void SaveToStreamTIF(TByteStream &stream);
+    void LoadFromFileICR(const QString &fileName); // raw pixels, described by an .ini file beside them
+
+    QImage AssignToBitmap(); // as it looks; of deep pictures what the window shows
+    void AssignFromBitmap(const QImage &bitmap, bool calcMinMax = true);
+    IIsobr ConvertTo8BitByWindow();            // null unless it has 16 bits of grey and a window
+    void ExportDataToImage16x8(TIsobr &image); // the same into an 8-bit image of this size
+    IIsobr Convert32To24Bit();                 // null for other depths
 
     virtual IIsobr CloneIsobr();
     virtual IIsobr CloneIsobrToPrint();            // its pixels wait in the study's local database
@@ -395,6 +414,11 @@ private:
     };
     std::string WriteImageProperties(const TPropertyParts &parts);
     void ReadImageProperties(TByteStream &stream);
+    void ReadOrFree(const char *message, const std::function<void()> &read);
+    void TakePicture(int width, int height, int bitCount, TByteBuffer bits);
+    void TakeBitmap(const QImage &bitmap);
+    void TakeBitmapFile(TByteStream &stream);
+    void ExpandPalette();
     void TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset);
     void TakeDicomHeader(std::unique_ptr<TDicomDataset> dataset);
 

@@ -32,6 +32,14 @@ int PixelIndex(const std::uint8_t *row, int x, int bitCount)
     return row[x / perByte] >> (perByte - 1 - x % perByte) * bitCount & ((1 << bitCount) - 1);
 }
 
+// 5 bits for each colour.
+QRgb ColorOfWord(const std::uint8_t *pixel)
+{
+    const int word = pixel[0] | pixel[1] << 8;
+    const auto level = [word](int shift) { return ((word >> shift & 31) * 255 + 15) / 31; };
+    return qRgb(level(10), level(5), level(0));
+}
+
 } // namespace
 
 ThxImagePixelFormat TIsobr::PixelFormat() const
@@ -157,7 +165,7 @@ QImage TIsobr::PlainPicture()
 {
     const TImgRef reference(*this);
     const std::shared_lock bitsLock(FBitsLock);
-    if (FDIB.Bits.Empty() || FDIB.BitCount == 16)
+    if (FDIB.Bits.Empty() || IsGrey16())
         return {};
     QImage picture(Width(), Height(), QImage::Format_RGB32);
     if (picture.isNull())
@@ -169,6 +177,10 @@ QImage TIsobr::PlainPicture()
         for (int x = 0; x < Width(); ++x) {
             if (FDIB.BitCount >= 24) {
                 pixel[x] = qRgb(row[x * bytes + 2], row[x * bytes + 1], row[x * bytes]);
+                continue;
+            }
+            if (FDIB.BitCount == 16) {
+                pixel[x] = ColorOfWord(row + x * bytes);
                 continue;
             }
             const auto index = static_cast<std::size_t>(PixelIndex(row, x, FDIB.BitCount));

@@ -1,0 +1,122 @@
+#include "image_model/image/isobr.h"
+
+#include "image_model/formats/jpeg_pixels.h"
+#include "imaging/graphics/tiff_graphic.h"
+#include "platform/byte_stream.h"
+#include "platform/exception_text.h"
+
+#include <QByteArray>
+#include <QFileInfo>
+#include <QImage>
+
+#include <stdexcept>
+
+// Ordinary picture files, chosen by the extension of the name.
+
+namespace {
+
+constexpr const char *ReadError = "Ошибка чтения изображения из потока.\r\n";
+
+QString UpperExtension(const QString &fileName)
+{
+    const QString name = QFileInfo(fileName).fileName();
+    const qsizetype dot = name.lastIndexOf('.');
+    return dot < 0 ? QString() : name.mid(dot).toUpper();
+}
+
+} // namespace
+
+void TIsobr::ReadOrFree(const char *message, const std::function<void()> &read)
+{
+    const std::scoped_lock lock(FLock);
+    FreeIsobr();
+    try {
+        read();
+    } catch (...) {
+        const std::string text = message + CurrentExceptionText().toStdString();
+        FreeIsobr();
+        throw std::runtime_error(text);
+    }
+}
+
+void TIsobr::LoadFromFile(const QString &fileName)
+{
+    FreeIsobr();
+    const QString extension = UpperExtension(fileName);
+    using TReader = void (*)(TIsobr &, TByteStream &);
+    TReader read = nullptr;
+    if (extension == ".BMP")
+        read = [](TIsobr &image, TByteStream &file) { image.LoadFromStream(file); };
+    else if (extension == ".JPG" || extension == ".JPEG")
+        read = [](TIsobr &image, TByteStream &file) { image.LoadFromStreamJPG(file); };
+    else if (extension == ".TIF" || extension == ".TIFF")
+        read = [](TIsobr &image, TByteStream &file) { image.LoadFromStreamTIF(file); };
+
+    constexpr qsizetype longestForeign = 4; // DICOM files are often named by UIDs
+    if (read) {
+        TFileStream file(fileName, TFileMode::OpenRead);
+        read(*this, file);
+    } else if (extension == ".ICR") {
+        LoadFromFileICR(fileName);
+    } else if (extension.isEmpty() || extension == ".DCM" || extension.size() > longestForeign) {
+        LoadFromFileDicom(fileName);
+    }
+    FModified = false;
+}
+
+void TIsobr::SaveToFile(const QString &fileName)
+{
+    const QString extension = UpperExtension(fileName);
+    if (extension == ".DCM") {
+        SaveToFileDicom(fileName);
+        return;
+    }
+    void (TIsobr::*write)(TByteStream &) = nullptr;
+    if (extension == ".BMP")
+        write = &TIsobr::SaveToStream;
+    else if (extension == ".JPG" || extension == ".JPEG")
+        write = &TIsobr::SaveToStreamJPG;
+    else if (extension == ".TIF" || extension == ".TIFF")
+        write = &TIsobr::SaveToStreamTIF;
+    if (!write)
+        throw std::runtime_error("Неизвестный формат файла изображения.");
+    TFileStream file(fileName, TFileMode::Replace);
+    (this->*write)(file);
+    file.Commit();
+}
+
+void TIsobr::LoadFromStreamJPG(TByteStream &stream, bool calcMinMax)
+{
+    ReadOrFree(ReadError, [&] {
+        const TByteBuffer file = stream.ReadBuffer(static_cast<std::uint64_t>(stream.BytesLeft()));
+        TJpegPixels pixels = DecodeJpegPixels(file.Span());
+        TakePicture(pixels.Width, pixels.Height, pixels.BitCount, std::move(pixels.Bits));
+        if (calcMinMax)
+            CalculateMinMax();
+    });
+}
+
+void TIsobr::SaveToStreamJPG(TByteStream &stream)
+{
+    const QByteArray file = EncodeJpegPicture(AssignToBitmap());
+    stream.Write(file.constData(), static_cast<std::size_t>(file.size()));
+}
+
+void TIsobr::LoadFromStreamTIF(TByteStream &stream, bool calcMinMax)
+{
+    ReadOrFree(ReadError, [&] {
+        TTiffGraphic graphic;
+        graphic.LoadFromStream(stream);
+        TakeBitmap(graphic.ToImage());
+        if (calcMinMax)
+            CalculateMinMax();
+    });
+}
+
+void TIsobr::SaveToStreamTIF(TByteStream &stream)
+{
+    TTiffGraphic graphic;
+    graphic.Assign(AssignToBitmap());
+    graphic.SetCompression(tcPackbits);
+    graphic.SaveToStream(stream);
+}
