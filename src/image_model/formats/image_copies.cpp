@@ -48,9 +48,7 @@ void TIsobr::TakeDescription(TIsobr &source)
     FDicomHeaderData = source.FDicomHeaderData;
     if (source.FDicomDataSet) {
         CopyDicomDatasetWithoutPixels(*source.FDicomDataSet);
-        auto overlay = ThxDicomOverlay::Load(FDicomDataSet->Attributes());
-        const std::unique_lock bitsLock(FBitsLock);
-        FDicomOverlay = std::move(overlay);
+        LoadDicomOverlay();
     }
 
     TMemoryStream stream;

@@ -319,6 +319,14 @@ public:
     void LoadFromLocalDBStream(const std::shared_ptr<TImagesFile> &file, std::int64_t position,
                                const QString &kinoFileName);
 
+protected:
+    // For images that are made from others, see image_model/derived. They keep header fields
+    // and data set in step themselves.
+    static TDicomHeaderData &HeaderOf(TIsobr &image) { return image.FDicomHeaderData; }
+    std::recursive_mutex &Mutex() const { return FLock; }
+    void ReplacePicture(int width, int height, TByteBuffer bits); // of the same kind of pixels
+    void LoadDicomOverlay();                                      // from the data set
+
 private:
     struct TDIB {
         int Width = 0, Height = 0, BitCount = 0;
@@ -356,7 +364,6 @@ private:
     void StorePalette(const TRGBPalette &palette, const TPaletteData &data);
 
     void ProcessImage(const TImageProcessItem &step, bool callFromImageProc);
-    void ReplacePicture(int width, int height, TByteBuffer bits);
     TByteBuffer TurnedBits(TImageRotateMode mode) const;
     TByteBuffer BitsOfFragment(const TRect &rect) const;
     void MirrorBits(TImageMirrorMode mode);

@@ -106,8 +106,7 @@ void TIsobr::FillHeaderDataFromDicom()
     const std::scoped_lock lock(FLock);
     FDicomHeaderData = {};
     if (!FDicomDataSet) {
-        const std::unique_lock bitsLock(FBitsLock);
-        FDicomOverlay.reset();
+        LoadDicomOverlay();
         return;
     }
     const TDicomAttributes &attributes = FDicomDataSet->Attributes();
@@ -133,7 +132,13 @@ void TIsobr::FillHeaderDataFromDicom()
         FScaleX = scaleX;
         FScaleY = scaleY;
     }
-    std::unique_ptr<ThxDicomOverlay> overlay = ThxDicomOverlay::Load(attributes);
+    LoadDicomOverlay();
+}
+
+void TIsobr::LoadDicomOverlay()
+{
+    const std::scoped_lock lock(FLock);
+    auto overlay = FDicomDataSet ? ThxDicomOverlay::Load(FDicomDataSet->Attributes()) : nullptr;
     const std::unique_lock bitsLock(FBitsLock);
     FDicomOverlay = std::move(overlay);
 }

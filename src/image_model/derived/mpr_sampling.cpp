@@ -1,0 +1,209 @@
+#include "image_model/derived/mpr_sampling.h"
+
+#include "image_model/geometry/pixel_buffer.h"
+#include "image_model/geometry/thread_calculator.h"
+#include "platform/rounding.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace {
+
+// Each axis is divided into 128 steps, so that a value is a whole number of 2^-21.
+constexpr int Steps = 128, ValueBits = 21;
+
+std::int64_t Between(std::int64_t a, std::int64_t b, int fraction)
+{
+    return a * (Steps - fraction) + b * fraction;
+}
+
+int RoundValue(std::int64_t value) // halves to the even neighbour
+{
+    constexpr std::int64_t half = std::int64_t{1} << (ValueBits - 1);
+    const std::int64_t whole = value >> ValueBits, rest = value & (2 * half - 1);
+    return static_cast<int>(whole + (rest > half || (rest == half && whole & 1)));
+}
+
+// A coordinate as the sample before it and the steps towards the next one.
+struct TAxisPlace {
+    int Index, Fraction;
+};
+
+bool FindPlace(float coordinate, int count, TAxisPlace &place)
+{
+    if (!(coordinate > -1.0f / Steps && coordinate < static_cast<float>(count - 1))) // nor for NaN
+        return false;
+    place.Index = static_cast<int>(coordinate);
+    place.Fraction = static_cast<int>((coordinate - static_cast<float>(place.Index)) * Steps);
+    return true;
+}
+
+template <class T>
+std::int32_t Bilinear(const T *sample, int columns, int fx, int fy)
+{
+    const T *below = sample + columns;
+    return (sample[0] * (Steps - fx) + sample[1] * fx) * (Steps - fy)
+           + (below[0] * (Steps - fx) + below[1] * fx) * fy;
+}
+
+template <class T>
+class TStraightSlices {
+public:
+    explicit TStraightSlices(const TMPRSamples &samples)
+        : FSamples(samples), FData(reinterpret_cast<const T *>(samples.Data))
+    {
+    }
+
+    bool ValueAt(float x, float y, float z, std::int64_t &value)
+    {
+        TAxisPlace column, row, slice;
+        if (!FindPlace(x * FSamples.ScaleX, FSamples.Columns, column)
+            || !FindPlace(y * FSamples.ScaleY, FSamples.Rows, row)
+            || !FindPlace(z * FSamples.ScaleZ, FSamples.Slices, slice))
+            return false;
+        const std::size_t sliceSize = static_cast<std::size_t>(FSamples.Columns) * FSamples.Rows;
+        const T *sample = FData + slice.Index * sliceSize
+                          + static_cast<std::size_t>(row.Index) * FSamples.Columns + column.Index;
+        value = Between(Bilinear(sample, FSamples.Columns, column.Fraction, row.Fraction),
+                        Bilinear(sample + sliceSize, FSamples.Columns, column.Fraction, row.Fraction),
+                        slice.Fraction);
+        return true;
+    }
+
+private:
+    const TMPRSamples &FSamples;
+    const T *FData;
+};
+
+// Slices that are shifted against each other or lie in uneven gaps, as with a tilted gantry.
+template <class T>
+class TPlacedSlices {
+public:
+    explicit TPlacedSlices(const TMPRSamples &samples)
+        : FSamples(samples), FData(reinterpret_cast<const T *>(samples.Data))
+    {
+    }
+
+    bool ValueAt(float x, float y, float z, std::int64_t &value)
+    {
+        const auto &places = FSamples.Places;
+        if (!(z > -1.0f / Steps && z < places.back().Z))
+            return false;
+        z = std::max(z, 0.0f);
+        while (z < places[FSlice].Z) // neighbours mostly lie between the same slices
+            --FSlice;
+        while (z >= places[FSlice + 1].Z)
+            ++FSlice;
+        const float gap = places[FSlice + 1].Z - places[FSlice].Z;
+        const int fraction = static_cast<int>((z - places[FSlice].Z) / gap * Steps + 0.5f);
+        std::int32_t above = 0, below = 0;
+        if (!ValueInSlice(x, y, FSlice, above) || !ValueInSlice(x, y, FSlice + 1, below))
+            return false;
+        value = Between(above, below, fraction);
+        return true;
+    }
+
+private:
+    bool ValueInSlice(float x, float y, std::size_t slice, std::int32_t &value) const
+    {
+        TAxisPlace column, row;
+        const TMPRSlicePlace &place = FSamples.Places[slice];
+        if (!FindPlace((x - place.X) * FSamples.ScaleX, FSamples.Columns, column)
+            || !FindPlace((y - place.Y) * FSamples.ScaleY, FSamples.Rows, row))
+            return false;
+        const std::size_t line = slice * static_cast<std::size_t>(FSamples.Rows) + row.Index;
+        value = Bilinear(FData + line * FSamples.Columns + column.Index, FSamples.Columns, column.Fraction,
+                         row.Fraction);
+        return true;
+    }
+
+    const TMPRSamples &FSamples;
+    const T *FData;
+    std::size_t FSlice = 0;
+};
+
+// What the layers of a slab give together. Without one inside the volume there is no value.
+template <class T, TMPRMode Mode>
+class TSlabValue {
+public:
+    void Add(std::int64_t value)
+    {
+        ++FCount;
+        if constexpr (Mode == mmAverage)
+            FValue += value;
+        else if constexpr (Mode == mmMax)
+            FValue = std::max(FValue, value);
+        else
+            FValue = std::min(FValue, value);
+    }
+    int Result(int outside) const
+    {
+        if (FCount == 0 || (Mode != mmAverage && FValue == Start))
+            return outside;
+        if (Mode != mmAverage || FCount == 1)
+            return RoundValue(FValue);
+        return RoundTo(static_cast<double>(FValue) / (std::int64_t{FCount} << ValueBits));
+    }
+
+private:
+    using TLimits = std::numeric_limits<T>;
+    static constexpr std::int64_t Start = Mode == mmAverage ? 0
+                                          : Mode == mmMax   ? TLimits::min() * (std::int64_t{1} << ValueBits)
+                                                            : TLimits::max() * (std::int64_t{1} << ValueBits);
+    std::int64_t FValue = Start;
+    int FCount = 0;
+};
+
+template <class T, TMPRMode Mode, template <class> class TSlices>
+void Sample(const TMPRSamples &samples, const ThxPlane3D &plane, const TVoxelCoordArray &slab, int width,
+            int height, std::uint8_t *bits)
+{
+    const std::int64_t rowBytes = ScanLineBytes(width, 16);
+    const int outside =
+        std::clamp<int>(samples.MinValue, std::numeric_limits<T>::min(), std::numeric_limits<T>::max());
+    const ThxPoint3D &origin = plane.Origin;
+    const ThxDirectionCos &dir = plane.DirCos;
+    const auto calcRows = [&](int y1, int y2) {
+        TSlices<T> slices(samples);
+        for (int y = y1; y <= y2; ++y) {
+            T *out = reinterpret_cast<T *>(bits + rowBytes * (height - 1 - y));
+            const float row = static_cast<float>(y);
+            const float startX = row * dir.ColX + origin.X, startY = row * dir.ColY + origin.Y,
+                        startZ = row * dir.ColZ + origin.Z;
+            for (int i = 0; i < width; ++i) {
+                const float column = static_cast<float>(i);
+                const float x = startX + column * dir.RowX, y0 = startY + column * dir.RowY,
+                            z = startZ + column * dir.RowZ;
+                TSlabValue<T, Mode> result;
+                for (const ThxPoint3D &layer : slab) {
+                    std::int64_t value = 0;
+                    if (slices.ValueAt(x + layer.X, y0 + layer.Y, z + layer.Z, value))
+                        result.Add(value);
+                }
+                out[i] = static_cast<T>(result.Result(outside));
+            }
+        }
+    };
+    GlobalImageCalculator().StartCalcProc(calcRows, height);
+}
+
+template <class T, template <class> class TSlices>
+constexpr auto SampleOfMode(TMPRMode mode)
+{
+    return mode == mmAverage ? &Sample<T, mmAverage, TSlices>
+           : mode == mmMax   ? &Sample<T, mmMax, TSlices>
+                             : &Sample<T, mmMin, TSlices>;
+}
+
+} // namespace
+
+void SampleMPRPlane(const TMPRSamples &samples, const ThxPlane3D &plane, const TVoxelCoordArray &slab,
+                    TMPRMode mode, int width, int height, std::uint8_t *bits)
+{
+    const bool straight = samples.Places.empty();
+    const auto sample = samples.IsUnsigned ? straight ? SampleOfMode<std::uint16_t, TStraightSlices>(mode)
+                                                      : SampleOfMode<std::uint16_t, TPlacedSlices>(mode)
+                        : straight ? SampleOfMode<std::int16_t, TStraightSlices>(mode)
+                                           : SampleOfMode<std::int16_t, TPlacedSlices>(mode);
+    sample(samples, plane, slab, width, height, bits);
+}
