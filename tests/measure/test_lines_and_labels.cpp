@@ -3,7 +3,19 @@
 #include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/text_label.h"
 
-class LinesAndLabels : public MeasuringHand {};
+class LinesAndLabels : public MeasuringHand {
+protected:
+    QRect LabelBox() // the part of the picture that has the label's colour
+    {
+        const QImage picture = Paint();
+        QRect box;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                if (picture.pixel(x, y) == qRgb(255, 255, 225))
+                    box |= QRect(x, y, 1, 1);
+        return box;
+    }
+};
 
 TEST_F(LinesAndLabels, ALineShowsItsLengthInTheImagesUnit)
 {
@@ -45,37 +57,41 @@ TEST_F(LinesAndLabels, ToolsFollowTheTurnedImage)
     EXPECT_EQ(Paint(), before) << "the label came back too";
 }
 
+TEST_F(LinesAndLabels, ALabelAtTheEdgeIsShownWhole)
+{
+    DrawByDrags(ThxMeasuringLine::ID, {{392, 100}, {300, 100}});
+    const QRect whole = LabelBox();
+    Area.ImageViewPos.X = 900 - 2 * 395 - 20;
+    const QRect atEdge = LabelBox();
+    EXPECT_EQ(atEdge.size(), whole.size());
+    EXPECT_EQ(Drag(CanvasToImage(ToPoint(atEdge.center()), Area), {350, 50}), murToolChanged)
+        << "the mouse finds it there";
+    Area.ImageViewPos.X = 900;
+    EXPECT_TRUE(LabelBox().isEmpty()) << "it leaves with its line";
+}
+
 TEST_F(LinesAndLabels, ADraggedLabelStaysAndAResizedOneKeepsItsOtherEdge)
 {
     DrawByDrags(ThxMeasuringLine::ID, {{200, 100}, {280, 180}});
-    const auto labelBox = [&] { // the part of the picture that has the label's colour
-        const QImage picture = Paint();
-        QRect box;
-        for (int y = 0; y < picture.height(); ++y)
-            for (int x = 0; x < picture.width(); ++x)
-                if (picture.pixel(x, y) == qRgb(255, 255, 225))
-                    box |= QRect(x, y, 1, 1);
-        return box;
-    };
     const auto imagePoint = [&](QPoint p) { return CanvasToImage(ToPoint(p), Area); };
-    const QRect first = labelBox();
+    const QRect first = LabelBox();
     EXPECT_LT(first.bottom(), Canvas({200, 100}).Y) << "beside the line's start, away from the line";
     EXPECT_LT(first.right(), Canvas({200, 100}).X);
 
     const TPointF center = imagePoint(first.center());
     EXPECT_EQ(Drag(center, {center.X + 50, center.Y}), murToolChanged);
-    const QRect moved = labelBox();
+    const QRect moved = LabelBox();
     EXPECT_EQ(moved, first.translated(100, 0));
     Drag({280, 180}, {280, 90}); // the end of the line
-    EXPECT_EQ(labelBox().topLeft(), moved.topLeft());
+    EXPECT_EQ(LabelBox().topLeft(), moved.topLeft());
 
     const TPointF top = imagePoint({moved.center().x(), moved.top()});
     Drag(top, {top.X, top.Y - 20});
-    const QRect larger = labelBox();
+    const QRect larger = LabelBox();
     EXPECT_NEAR(larger.bottom(), moved.bottom(), 4);
     EXPECT_GT(larger.height(), moved.height() + 20);
     Drag(imagePoint({larger.center().x(), larger.top()}), {top.X, 290});
-    EXPECT_GE(labelBox().height(), 5) << "can still be grabbed";
+    EXPECT_GE(LabelBox().height(), 5) << "can still be grabbed";
 }
 
 TEST_F(LinesAndLabels, AClickOnAToolDoesNotMoveIt)

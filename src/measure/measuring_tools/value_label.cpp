@@ -15,7 +15,8 @@
 
 namespace {
 
-constexpr int EdgeReach = 3;      // canvas pixels
+constexpr int EdgeReach = 3; // canvas pixels
+constexpr int ViewFrame = 2;
 constexpr int SmallestLetter = 5; // that a drag leaves
 const QColor LabelFrame(191, 111, 108), LabelBackground(255, 255, 225);
 
@@ -50,10 +51,24 @@ TPointF ThxMeasuringCustomLabel::BoxCorner(TPointF anchor, QSizeF size) const
                       anchor.Y - (IsBottom(LabelLinkAngle) ? size.height() : 0));
 }
 
+// A value cut off at the edge of the view would read as another one: a box that begins in
+// the view lies in it whole.
+TPoint ThxMeasuringCustomLabel::ScreenCorner(TPointF anchor) const
+{
+    const TPoint corner = PointFToPoint(BoxCorner(anchor, FBoxSize));
+    const QRect view = QRect({}, FCanvasSize).adjusted(ViewFrame, ViewFrame, -ViewFrame, -ViewFrame);
+    if (!view.contains(ToQPoint(PointFToPoint(anchor))))
+        return corner;
+    const auto moveInside = [](int pos, int size, int first, int last) {
+        return std::max(std::min(pos, last + 1 - size), first);
+    };
+    return {moveInside(corner.X, FBoxSize.width(), view.left(), view.right()),
+            moveInside(corner.Y, FBoxSize.height(), view.top(), view.bottom())};
+}
+
 TRect ThxMeasuringCustomLabel::LabelRect(const TImageViewArea &area) const
 {
-    const TPoint corner =
-        PointFToPoint(BoxCorner(ImageToCanvasPoint(LabelPos, area, static_cast<float>(area.Zoom)), FBoxSize));
+    const TPoint corner = ScreenCorner(ImageToCanvasPoint(LabelPos, area, static_cast<float>(area.Zoom)));
     return {corner.X, corner.Y, corner.X + FBoxSize.width(), corner.Y + FBoxSize.height()};
 }
 
@@ -75,13 +90,15 @@ void ThxMeasuringCustomLabel::DrawLabel(const TToolCanvas &canvas, const QString
     const int margin = PaintBackground ? RoundTo(2 * canvas.PenWidth()) : 0;
     const QSize box(std::max(WidestLine(metrics, lines), 2 * letter) + 2 * margin,
                     lineCount * lineHeight + 2 * margin);
-    const QPointF anchor = canvas.Place(LabelPos);
-    const TPoint corner = PointFToPoint(BoxCorner(MakePointF(anchor.x(), anchor.y()), box));
     if (!canvas.Printing()) {
         FSaveFontHeight = RoundTo(canvas.FontHeight());
         FLineCount = lineCount;
         FBoxSize = box;
+        FCanvasSize = {painter.device()->width(), painter.device()->height()};
     }
+    const QPointF place = canvas.Place(LabelPos);
+    const TPointF anchor = MakePointF(place.x(), place.y());
+    const TPoint corner = canvas.Printing() ? PointFToPoint(BoxCorner(anchor, box)) : ScreenCorner(anchor);
 
     const bool blank =
         std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty(); });

@@ -50,8 +50,9 @@ public:
 
 private:
     TPointF BoxCorner(TPointF anchor, QSizeF size) const;
+    TPoint ScreenCorner(TPointF anchor) const;
 
     int FSaveFontHeight = 1; // of the canvas when last drawn, before scaling
     int FLineCount = 1;
-    QSize FBoxSize;
+    QSize FBoxSize, FCanvasSize;
 };

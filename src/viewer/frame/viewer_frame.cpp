@@ -26,6 +26,20 @@ TPanelOptions PanelOptions(const TFrameSettings &settings)
     return options;
 }
 
+void AttachMenu(QToolButton &button, const QMenu &menu)
+{
+    button.setPopupMode(QToolButton::MenuButtonPopup);
+    // The mouse leaves while the menu has it, and the button would stay lit.
+    ConnectHandler(
+        &menu, &QMenu::aboutToHide, &button,
+        [&button] {
+            button.setAttribute(Qt::WA_UnderMouse,
+                                button.rect().contains(button.mapFromGlobal(QCursor::pos())));
+            button.update();
+        },
+        Qt::QueuedConnection);
+}
+
 } // namespace
 
 TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
@@ -96,8 +110,7 @@ QWidget *TframeAnalisIsobr::CreateButtons()
         QAction &action = FActions[static_cast<TViewerAction>(i)];
         buttons->addAction(&action);
         if (action.menu())
-            static_cast<QToolButton *>(buttons->widgetForAction(&action))
-                ->setPopupMode(QToolButton::MenuButtonPopup);
+            AttachMenu(*static_cast<QToolButton *>(buttons->widgetForAction(&action)), *action.menu());
         if (action.isCheckable())
             ConnectHandler(&action, &QAction::toggled, this, [this](bool on) {
                 if (on)
