@@ -9,7 +9,7 @@ struct TMadeImage {
     int NumberSerii = 1, NumberIsobr = 1;
     int Width = 64, Height = 64;
     double PixelSpacing = 0.5;
-    double PositionY = 0;                                 // millimetres; slices lie 2 mm apart along z
+    std::vector<double> Position = {}; // millimetres; by default slices lie 2 mm apart along z
     std::vector<double> Orientation = {1, 0, 0, 0, 1, 0}; // empty: no place in the patient
     int WindowWidth = 400, WindowCenter = 40;
     std::function<int(int x, int y)> Value = [](int, int) { return 40; }; // modality values
@@ -40,7 +40,7 @@ struct TMadeImage {
         attributes.AddVariant(0x0020, 0x000E, "1.2.3." + std::to_string(NumberSerii));
         attributes.AddVariant(0x0020, 0x0011, NumberSerii);
         attributes.AddVariant(0x0020, 0x0013, NumberIsobr);
-        setNumbers(0x0020, 0x0032, {0, PositionY, 2.0 * NumberIsobr});
+        setNumbers(0x0020, 0x0032, Position.empty() ? std::vector{0.0, 0.0, 2.0 * NumberIsobr} : Position);
         if (!Orientation.empty())
             setNumbers(0x0020, 0x0037, Orientation);
         setNumbers(0x0028, 0x0030, {PixelSpacing, PixelSpacing});

@@ -109,7 +109,7 @@ TEST_F(ViewPainting, AReferenceImageShowsWhereTheSliceLies)
     const IIsobr scout = TMadeImage{.NumberIsobr = 30,
                                     .Width = 64,
                                     .Height = 128,
-                                    .PositionY = 10,
+                                    .Position = {0, 10, 60},
                                     .Orientation = {1, 0, 0, 0, 0, -1},
                                     .Value = [](int, int) { return 240; }}(Window->Study);
     Window->View().IsobrView()->SetRefImage(scout);

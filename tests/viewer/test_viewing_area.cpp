@@ -1,49 +1,10 @@
-#include "viewer/panel_window.h"
-#include "viewer/panels/viewing_area.h"
+#include "viewer/viewing_area_window.h"
 
 #include <gtest/gtest.h>
 
-#include <set>
-
 namespace {
 
-class ViewingArea : public testing::Test {
-protected:
-    ViewingArea()
-    {
-        Area.resize(Window.size());
-        Area.SetColRowCount(1, 1, 1, 1, aldNone);
-        Area.show();
-    }
-
-    void Load(int series, int images)
-    {
-        for (int number = 1; number <= images; ++number) {
-            const IIsobr image = TMadeImage{.NumberSerii = series, .NumberIsobr = number}(Window.Study);
-            Window.List.AddNewIsobr(image, false, 0);
-            Area.LoadNextImage(image);
-        }
-    }
-
-    // The series in each panel: "1", "1,2" or "-".
-    std::string Series() const
-    {
-        std::string text;
-        for (TPanelImage *panel : Area.ImagePanels()) {
-            std::set<int> series;
-            for (int i = 0; i < panel->IsobrListPanel().Count(); ++i)
-                series.insert(panel->IsobrListPanel().Items(i)->Isobr->DataID().NumberSerii);
-            text += text.empty() ? "" : " ";
-            for (const int number : series)
-                text += (number == *series.begin() ? "" : ",") + std::to_string(number);
-            text += series.empty() ? "-" : "";
-        }
-        return text;
-    }
-
-    TPanelWindow Window{0, {800, 602}};
-    TfrmPanelImageAll Area{&Window, Window, &Window.List, {}};
-};
+class ViewingArea : public testing::Test, protected TViewingAreaWindow {};
 
 } // namespace
 

@@ -75,4 +75,6 @@ public:
     // All that commands on selected images reach.
     virtual const std::vector<TPanelImage *> &ImagePanels() const = 0;
     virtual void SynchroScrollPoint3D(TPanelImage *sender, const ThxPoint3D &point) = 0;
+    // The view's 3D cursor has come to another place in the patient.
+    virtual void Cursor3DMoved(TImageView &) {}
 };

@@ -8,6 +8,8 @@
 #include <QPointer>
 #include <QWidget>
 
+#include <optional>
+
 class ThxScrollBar;
 class TViewTextEditor;
 
@@ -55,6 +57,16 @@ public:
     static void FitImageViewArea(TIsobrListPanelItem &item, const TImageView &view, int oldWidth,
                                  int oldHeight);
 
+    // A dotted line where the other image's plane cuts this one; null hides it.
+    void SetShowSliceLine(const IIsobr &image);
+    // The 3D cursor marks one point of the patient in all panels. It can be dragged, and is
+    // not shown on images without a place in the patient.
+    void Show3DCursor(); // in the middle of the view
+    void Hide3DCursor();
+    bool Has3DCursor() const { return FCursor3D.has_value(); }
+    void Set3DCursorImagePoint(TPointF point); // in pixels of the image, from its corner
+    std::optional<ThxPoint3D> Cursor3DPatientPoint() const;
+
     void SetImageScaleXY(double scaleX, double scaleY); // of the active images
     // All tools of the image, or the one whose menu was opened last.
     void DeleteMeasuringTool(bool all);
@@ -68,6 +80,7 @@ public:
 
     // They take the mouse from the view, which still ends its drag at a release.
     TViewMouseEvent OnMouseDown, OnMouseMove, OnMouseUp;
+    std::function<void(QPainter &)> OnPaintOver; // over the ready picture, within the image area
 
 protected:
     void paintEvent(QPaintEvent *event) override;
@@ -93,6 +106,11 @@ private:
     void DrawTexts(QPainter &canvas, const TRectF &refRect, TRectF &limits) const;
     void DrawMeasurements(QPainter &canvas, const TRectF &limits);
     void DrawFrame(QPainter &canvas) const;
+    void DrawOver(QPainter &canvas) const;
+    void DrawSliceLine(QPainter &canvas) const;
+    bool Shows3DCursor() const;
+    QPointF Cursor3DCanvasPoint() const;
+    bool Mouse3DCursor(const QMouseEvent &event); // true when the event was for the cursor
     int CalcTextHeight(double width, double height) const;
 
     bool OverSelectMark(QPoint pos) const;
@@ -129,5 +147,8 @@ private:
     ThxCustomMeasuringTool *FMeasuringTool = nullptr;
     ThxCustomMeasuringTool *FSaveMeasuringTool = nullptr; // whose menu was opened last
     QPointer<TViewTextEditor> FTextEditor;
+    std::weak_ptr<TIsobr> FSliceLineImage;
+    std::optional<TPointF> FCursor3D; // in pixels of the image
+    bool FCursor3DDragged = false;
     bool FDestroying = false;
 };

@@ -49,6 +49,8 @@ ThxCustomMeasuringTool *TImageView::MeasuringTool() const
 
 void TImageView::mousePressEvent(QMouseEvent *event)
 {
+    if (Mouse3DCursor(*event))
+        return;
     const Qt::MouseButton button = event->button();
     if (event->buttons() == button) // the end of an earlier drag can go to a dialog
         FMouseEventMode = bmModeNone;
@@ -97,7 +99,7 @@ bool TImageView::OverSelectMark(QPoint pos) const
 
 bool TImageView::CaptureMeasuringTool(const QMouseEvent &event)
 {
-    if (!FItem)
+    if (!FItem || !FParentPanel->CanMeasure())
         return false;
     const int toolID = FParentPanel->AnalisImageForm().GetMeasuringToolID(this, event);
     FMeasuringTool = FItem->Isobr->MeasuringToolList().MouseCaptured(*this, MeasuringMouse(event),
@@ -127,7 +129,8 @@ void TImageView::StartDrag(QMouseEvent &event)
 
 void TImageView::mouseMoveEvent(QMouseEvent *event)
 {
-    if (const auto tool = MeasuringTool()) {
+    if (Mouse3DCursor(*event)) {
+    } else if (const auto tool = MeasuringTool()) {
         tool->MouseMove(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
         update();
     } else if (OnMouseMove) {
@@ -209,6 +212,8 @@ void TImageView::Hover(QMouseEvent &event)
 
 void TImageView::mouseReleaseEvent(QMouseEvent *event)
 {
+    if (Mouse3DCursor(*event))
+        return;
     if (const auto tool = MeasuringTool()) {
         ReleaseMeasuringTool(*tool, *event);
         return;

@@ -60,6 +60,7 @@ void TImageView::paintEvent(QPaintEvent *)
     }
     QPainter canvas(this);
     canvas.drawImage(0, 0, FBmpView);
+    DrawOver(canvas);
     if (FParentPanel->PaintFrame())
         DrawFrame(canvas);
     if (const auto tool = MeasuringTool()) {

@@ -58,10 +58,14 @@ public:
     // Scrolling. Unless it is the answer to such a scrolling itself, the other panels follow
     // while the owner's form has them synchronised.
     int ScrollPos() const; // the item in the first view
-    void ScrollImages(int scrollPos, bool scrollSinchroDisabled = false);
-    void UpdateScrollBar(int scrollPos); // after the list has changed; the views stay
-    void StartScrollSincro(const ThxPoint3D &baseSlicePos);
+    virtual void ScrollImages(int scrollPos, bool scrollSinchroDisabled = false);
+    virtual void UpdateScrollBar(int scrollPos);              // after the list has changed; the views stay
+    void CombineScrollSincro(const ThxPoint3D &baseSlicePos); // goes there
+    void StartScrollSincro(const ThxPoint3D &baseSlicePos);   // keeps its distance from there
     void ScrollToNearestSlice(const ThxPoint3D &point);
+    // To the slice that the point lies in or next to, with the 3D cursor on it.
+    void Show3DCursorAt(const ThxPoint3D &point);
+    TImageView *View3DCursor() const; // that has the 3D cursor; may be null
 
     // Content
     bool ShowAllSeries() const { return FSeriesAll; }
@@ -81,9 +85,15 @@ public:
 
     // Commands on the active images
     using TItemCommand = std::function<void(TIsobrListPanelItem &, TPanelImage &)>;
-    void ApplyToActiveItems(const TItemCommand &command); // and repaints them
+    // And repaints them. From a panel whose images are one volume some commands reach every
+    // image of all panels.
+    enum TCommandReach : std::uint8_t { ActiveItems, WholeVolume };
+    void ApplyToActiveItems(const TItemCommand &command, TCommandReach reach = ActiveItems);
+    virtual bool ShowsVolume() const { return false; }
+    virtual bool CanMeasure() const { return true; }
     void ChangeWindowWidthCenter(int deltaWidth, int deltaCenter);
     void SetWindowWidthCenterImages(int width, int center);
+    void CalcOptimumWindowWidthCenterImages(int widthScale, int centerScale, int gammaIndex, bool filter);
     void RestoreWindowWidthLevel();
     void SetGammaCorr(int mode);
     void SetPaletteImages(TPaletteType type);
@@ -93,6 +103,10 @@ public:
     void ZoomImagesMouseWheel(int wheelDelta, QPoint clientPoint);
     void ZoomImagesToMaxMinSize(TZoomMode mode);
     void ZoomImagesToRealSize(QSizeF areaMM, QSizeF areaPixels);
+    void RotateImages90(TImageRotateMode mode);
+    void MirrorImages(TImageMirrorMode mode);
+    void RestorePrimaryImages(); // as they were before turning, mirroring, cutting and filters
+    void SetImageMarker(const QString &marker);
 
     // Selection
     void SelectAllImages(bool select);
@@ -103,7 +117,15 @@ public:
     void SelectDiapasonSeries(const QString &text); // "1, 3-5"
     void SelectDublicateImages();
     void SelectSeriesImages(int numberSerii);
-    std::unique_ptr<TIsobrItemList> GetListActiveImages(); // the selected ones, or the active one
+
+    // Lists for commands. None names an image twice, whichever panels show it.
+    std::unique_ptr<TIsobrItemList> GetListActiveImages();   // the selected ones, or the active one
+    std::vector<IIsobrPanelItem> GetActiveItemList();        // the same of this panel alone
+    void GetListActiveImagesInPanel(TIsobrItemList &images); // and without empty images
+    // The selected ones, the whole series of an active CT or MR image, or the active one.
+    void GetActiveImageList(TIsobrItemList &images);
+    // The slices that lie parallel to the active one and look like it.
+    std::vector<IIsobr> GetImageListForMPR();
 
     // Repaints
     void RepaintPanel();
@@ -124,10 +146,13 @@ private:
     void ArrangeViews();
     void FitItem(TIsobrListPanelItem &item) const; // into the first view
     void FitWholeImage(TIsobrListPanelItem &item) const;
-    void AssignViews(bool fromLast);            // from the scroll position on
-    void AddImages(const TIsobrItemList &list); // of all series or those of the filter
+    void ScrollToItem(int index, const TImageView *view); // so that this view shows it
+    void AssignViews(bool fromLast);                      // from the scroll position on
+    void AddImages(const TIsobrItemList &list);           // of all series or those of the filter
     void SelectItems(const std::function<std::optional<bool>(int, TIsobr &)> &isSelected);
     std::vector<TPanelImage *> AllPanels(); // this one first
+    void ChangeActiveImages(const std::function<void(TIsobr &)> &change, const TItemCommand &show,
+                            TCommandReach reach = ActiveItems);
     void RepaintFrames();
     template <class TMatches>
     void RepaintViews(const TMatches &matches);

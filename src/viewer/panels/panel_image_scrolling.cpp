@@ -28,6 +28,10 @@ void TPanelImage::ScrollImages(int scrollPos, bool scrollSinchroDisabled)
     if (!FActiveImage)
         return;
     FAnalisImageForm->ImageChanged(this, icfAll);
+    if (TImageView *const view = View3DCursor(); view && FPanelImageOwner) {
+        FPanelImageOwner->Cursor3DMoved(*view);
+        return;
+    }
     const IIsobr image = FActiveImage->IsobrView();
     if (!scrollSinchroDisabled && FPanelImageOwner && image && HasImagePlacement(*image)
         && FAnalisImageForm->GetSinchroScroll())
@@ -46,15 +50,22 @@ void TPanelImage::AssignViews(bool fromLast)
     }
 }
 
+void TPanelImage::CombineScrollSincro(const ThxPoint3D &baseSlicePos)
+{
+    FDeltaBetweenSliceAndBaseSlice = {};
+    if (!FActive)
+        ScrollToNearestSlice(baseSlicePos);
+}
+
 void TPanelImage::StartScrollSincro(const ThxPoint3D &baseSlicePos)
 {
     FDeltaBetweenSliceAndBaseSlice = {};
-    if (const IIsobr image = FActiveImage ? FActiveImage->IsobrView() : nullptr) {
-        const ThxPoint3D center = GetImageCenterPoint(*image);
-        FDeltaBetweenSliceAndBaseSlice = {center.X - baseSlicePos.X, center.Y - baseSlicePos.Y,
-                                          center.Z - baseSlicePos.Z};
-    }
-    ScrollToNearestSlice(baseSlicePos);
+    const IIsobr image = FActiveImage ? FActiveImage->IsobrView() : nullptr;
+    if (!image || !HasImagePlacement(*image))
+        return;
+    const ThxPoint3D center = GetImageCenterPoint(*image);
+    FDeltaBetweenSliceAndBaseSlice = {center.X - baseSlicePos.X, center.Y - baseSlicePos.Y,
+                                      center.Z - baseSlicePos.Z};
 }
 
 void TPanelImage::ScrollToNearestSlice(const ThxPoint3D &point)
@@ -74,5 +85,42 @@ void TPanelImage::ScrollToNearestSlice(const ThxPoint3D &point)
         nearest = i;
     }
     if (nearest >= 0) // else the series has no place in the patient and stays
-        ScrollImages(nearest, true);
+        ScrollToItem(nearest, FActiveImage);
+}
+
+void TPanelImage::ScrollToItem(int index, const TImageView *view)
+{
+    const auto found = std::ranges::find(FImageView, view);
+    const auto viewIndex = found == FImageView.end() ? 0 : found - FImageView.begin();
+    ScrollImages(std::max(0, index - static_cast<int>(viewIndex)), true);
+}
+
+TImageView *TPanelImage::View3DCursor() const
+{
+    const auto found = std::ranges::find_if(FImageView, &TImageView::Has3DCursor);
+    return found == FImageView.end() ? nullptr : *found;
+}
+
+void TPanelImage::Show3DCursorAt(const ThxPoint3D &point)
+{
+    int nearest = -1;
+    TNearestPixel pixel;
+    for (int i = 0; i < FIsobrListPanel.Count(); ++i) {
+        const TIsobr &image = *FIsobrListPanel.Items(i)->Isobr;
+        if (!HasImagePlacement(image))
+            continue;
+        const TNearestPixel found = PatientPointToPixel(point, GetImagePlacement(image));
+        if (nearest >= 0 && found.SquaredDistance >= pixel.SquaredDistance)
+            continue;
+        nearest = i;
+        pixel = found;
+    }
+    if (nearest < 0)
+        return;
+    ScrollToItem(nearest, View3DCursor());
+    for (TImageView *view : FImageView) // near the list's end another view shows the slice
+        if (view->IsobrIndex() == nearest)
+            view->Set3DCursorImagePoint(MakePointF(pixel.Column + 0.5, pixel.Row + 0.5));
+        else
+            view->Hide3DCursor();
 }

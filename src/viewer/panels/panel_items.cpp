@@ -5,6 +5,13 @@
 
 #include <algorithm>
 
+void TIsobrListPanelItem::TakeLook()
+{
+    IsobrPanelData.WindowWidth = Isobr->WindowWidth();
+    IsobrPanelData.WindowCenter = Isobr->WindowCenter();
+    IsobrPanelData.Palette = Isobr->TipPalette();
+}
+
 IIsobrPanelItem TIsobrListPanel::Find(int index) const
 {
     return index >= 0 && index < Count() ? FList[index] : nullptr;
@@ -19,7 +26,7 @@ IIsobrPanelItem TIsobrListPanel::CreatePanelItem(const IIsobr &isobr) const
 {
     auto item = std::make_shared<TIsobrListPanelItem>();
     item->Isobr = isobr;
-    item->IsobrPanelData = {false, isobr->WindowWidth(), isobr->WindowCenter(), isobr->TipPalette(), {}};
+    item->TakeLook();
     if (FitNewItem)
         FitNewItem(*item);
     return item;

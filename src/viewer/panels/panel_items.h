@@ -13,6 +13,8 @@ class TPanelImage;
 struct TIsobrListPanelItem {
     TIsobrPanelData IsobrPanelData;
     IIsobr Isobr;
+
+    void TakeLook(); // the image's own window and palette
 };
 using IIsobrPanelItem = std::shared_ptr<TIsobrListPanelItem>;
 

@@ -20,6 +20,9 @@ TfrmPanelImageAll::~TfrmPanelImageAll()
     SetGap({});
     for (TPanelImage *panel : FImagePanels)
         delete panel;
+    for (const TPanelGrid &grid : FPanelsAside)
+        for (TPanelImage *panel : grid.Panels)
+            delete panel;
 }
 
 void TfrmPanelImageAll::paintEvent(QPaintEvent *)
@@ -39,8 +42,7 @@ void TfrmPanelImageAll::SetIsobrList(TIsobrList *value)
 {
     if (value == FIsobrList)
         return;
-    for (TPanelImage *panel : FImagePanels)
-        panel->ClearPanel(false);
+    ClearPanelAll();
     FIsobrList = value;
     LoadPanelsDefault();
 }
@@ -66,9 +68,15 @@ void TfrmPanelImageAll::LoadPanelsDefault()
 // It goes to every panel that shows its series; a new series to the first free panel.
 void TfrmPanelImageAll::LoadNextImage(const IIsobr &isobr)
 {
+    for (const auto &panels : SeriesPanels())
+        LoadNextImage(isobr, panels);
+}
+
+void TfrmPanelImageAll::LoadNextImage(const IIsobr &isobr, const std::vector<TPanelImage *> &panels)
+{
     const int series = isobr->SeriesID();
     bool hasPanel = false;
-    for (TPanelImage *panel : FImagePanels) {
+    for (TPanelImage *panel : panels) {
         const TImageSerFilterList &filter = panel->ImageSerFilterList();
         if (panel->ShowAllSeries()) {
             panel->AddIsobrSortSetIndex(isobr);
@@ -83,17 +91,22 @@ void TfrmPanelImageAll::LoadNextImage(const IIsobr &isobr)
 
 void TfrmPanelImageAll::ReLoadPanelImageAll()
 {
-    if (!FIsobrList)
-        return;
+    if (FIsobrList)
+        for (const auto &panels : SeriesPanels())
+            ReLoadPanels(panels);
+}
+
+void TfrmPanelImageAll::ReLoadPanels(const std::vector<TPanelImage *> &panels)
+{
     std::set<int> shown;
-    for (TPanelImage *panel : FImagePanels) {
+    for (TPanelImage *panel : panels) {
         panel->ReloadImages(*FIsobrList);
         for (int i = 0; i < panel->IsobrListPanel().Count(); ++i)
             shown.insert(panel->IsobrListPanel().Items(i)->Isobr->SeriesID());
     }
 
     int next = 0;
-    for (TPanelImage *panel : FImagePanels) {
+    for (TPanelImage *panel : panels) {
         if (panel->ShowAllSeries() || !panel->ImageSerFilterList().empty())
             continue;
         for (; next < FIsobrList->SeriesList().Count(); ++next) {
@@ -122,8 +135,9 @@ void TfrmPanelImageAll::DeleteAllImagesProtocol(int numberKartImg, int numberIss
 
 void TfrmPanelImageAll::ClearPanelAll()
 {
-    for (TPanelImage *panel : FImagePanels)
-        panel->ClearPanel(true);
+    for (const auto &panels : SeriesPanels())
+        for (TPanelImage *panel : panels)
+            panel->ClearPanel(true);
 }
 
 void TfrmPanelImageAll::RePaintPanelImageAll()

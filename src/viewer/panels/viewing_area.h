@@ -2,6 +2,8 @@
 
 #include "viewer/panels/panel_image.h"
 
+#include <QPointer>
+
 enum TAutoLoadMode : std::uint8_t { aldNone, aldView }; // aldView fills new panels with the next series
 enum TLoadSeriiMode : std::uint8_t { lsNext, lsPrior };
 
@@ -39,10 +41,22 @@ public:
     void SelectAllImages(bool select);
     void SelectVisibleImages();
 
+    // Synchronous scrolling keeps the series at the same place in the patient, or as far from
+    // each other as the user has brought them. The form says when it is on.
+    void CombineScrollSincro(); // brings all panels to the place of the active image
+    void StartScrollSincro();
+    void StopScrollSincro() { FSynchroScroll = false; }
+    void Show3DCursor();
+    void Hide3DCursor();
+    void SetShowSliceLine(const IIsobr &image); // where it cuts the others; null hides the lines
+    // The clicked series alone in the whole area, and back.
+    void MouseDblClick(TImageView &view);
+
     TPanelImage *GetActivePanel() override { return FActivePanel; }
     void SetActivePanel(TPanelImage *panel) override;
     TIsobrList *GetIsobrList() override { return FIsobrList; }
-    void SynchroScrollPoint3D(TPanelImage *, const ThxPoint3D &) override {}
+    void SynchroScrollPoint3D(TPanelImage *sender, const ThxPoint3D &point) override;
+    void Cursor3DMoved(TImageView &view) override;
 
     static constexpr int PanelsGap = 2;
 
@@ -52,6 +66,21 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
+    // Panels and their places. A panel that spans several cells stands in its top left one;
+    // null: an empty cell.
+    struct TPanelGrid {
+        std::vector<TPanelImage *> Panels; // row by row
+        std::vector<std::vector<TPanelImage *>> Cells;
+        std::vector<double> RowHeights, ColWidths; // shares of the whole
+        TPanelImage *ActivePanel = nullptr;
+    };
+    // Leaves the area empty for other panels. Those set aside go on taking images, and come
+    // back as the user left them.
+    void SetPanelsAside();
+    void TakePanelsBack();
+    void DropPanels(std::vector<TPanelImage *> &panels);
+    // Those that show series from the list, on the screen or set aside.
+    std::vector<std::vector<TPanelImage *>> SeriesPanels() const;
     void BuildPanels(int cols, int rows, int imageCols, int imageRows, TAutoLoadMode mode);
     int SeriesOfLastView() const;
     void DeletePanels(int newCount, const TPanelImage *activePanel);
@@ -67,7 +96,11 @@ private:
     }
     QRect CellRect(std::size_t row, std::size_t col) const;
     void ArrangePanels();
+    void LoadNextImage(const IIsobr &isobr, const std::vector<TPanelImage *> &panels);
+    void ReLoadPanels(const std::vector<TPanelImage *> &panels);
+    std::optional<ThxPoint3D> ActiveImagePoint() const; // its centre in the patient
 
+    void ShowPanelAlone(TPanelImage &panel, int index); // its series, at that item
     bool ShowNeighbourSerii(TPanelImage &panel, const TIsobr &image, int step);
 
     // The gaps right of a column and below a row that the mouse is at or drags, -1 for
@@ -86,10 +119,14 @@ private:
     TIsobrList *FIsobrList;
     TPanelOptions FPanelOptions;
     std::vector<TPanelImage *> FImagePanels;
-    // A panel that spans several cells stands in its top left one; null: an empty cell.
     std::vector<std::vector<TPanelImage *>> FCells;
-    std::vector<double> FRowHeights, FColWidths; // shares of the whole
+    std::vector<double> FRowHeights, FColWidths;
     TPanelImage *FActivePanel = nullptr;
+    std::vector<TPanelGrid> FPanelsAside; // the last ones come back first
+    bool FPanelsChanging = false;         // they don't lead each other meanwhile
+
+    bool FSynchroScroll = false, F3DCursorVisible = false;
+    QPointer<TPanelImage> FStartSynchroScrollPanel; // that the others keep their distance from
 
     TGap FGap;
     bool FPanelSizeChanging = false;

@@ -2,22 +2,12 @@
 
 #include "platform/rounding.h"
 #include "viewer/panels/scroll_bar.h"
+#include "viewer/panels/update_pause.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
-
-// Nothing is painted until the end of the block.
-class TUpdatePause {
-public:
-    explicit TUpdatePause(QWidget &widget) : FWidget(widget) { FWidget.setUpdatesEnabled(false); }
-    ~TUpdatePause() { FWidget.setUpdatesEnabled(true); }
-    TUpdatePause(const TUpdatePause &) = delete;
-    TUpdatePause &operator=(const TUpdatePause &) = delete;
-
-private:
-    QWidget &FWidget;
-};
 
 void ScrollToImage(TPanelImage &panel, const IIsobr &image)
 {
@@ -33,13 +23,17 @@ void TfrmPanelImageAll::SetColRowCount(int cols, int rows, int imageCols, int im
 {
     cols = std::max(cols, 1);
     rows = std::max(rows, 1);
-    if (cols != ColCount() || rows != RowCount())
-        BuildPanels(cols, rows, imageCols, imageRows, mode);
+    if (cols == ColCount() && rows == RowCount())
+        return;
+    BuildPanels(cols, rows, imageCols, imageRows, mode);
+    for (TPanelGrid &grid : FPanelsAside)
+        DropPanels(grid.Panels);
+    FPanelsAside.clear();
 }
 
 void TfrmPanelImageAll::BuildPanels(int cols, int rows, int imageCols, int imageRows, TAutoLoadMode mode)
 {
-    const TUpdatePause pause(*this);
+    const TUpdatePause pause(*this, FPanelsChanging);
     FPanelSizeChanging = false;
     SetGap({});
     TPanelImage *const activePanel = FActivePanel;
@@ -98,13 +92,71 @@ void TfrmPanelImageAll::DeletePanels(int newCount, const TPanelImage *activePane
     if (active - FImagePanels.begin() >= newCount && active != FImagePanels.end()
         && activePanel->IsobrListPanel().Count() > 0)
         std::rotate(FImagePanels.begin(), active + 1 - newCount, active + 1);
-    while (static_cast<int>(FImagePanels.size()) > newCount) {
-        TPanelImage *panel = FImagePanels.back();
-        FImagePanels.pop_back();
+    std::vector<TPanelImage *> surplus(FImagePanels.begin() + newCount, FImagePanels.end());
+    FImagePanels.resize(static_cast<std::size_t>(newCount));
+    DropPanels(surplus);
+}
+
+void TfrmPanelImageAll::DropPanels(std::vector<TPanelImage *> &panels)
+{
+    for (TPanelImage *panel : std::exchange(panels, {})) {
         panel->ClearPanel(false);
         panel->hide();
-        panel->deleteLater(); // a click on it may have asked for the new grid
+        panel->deleteLater(); // a click on it may have asked for this
     }
+}
+
+void TfrmPanelImageAll::SetPanelsAside()
+{
+    const TUpdatePause pause(*this, FPanelsChanging);
+    FPanelSizeChanging = false;
+    SetGap({});
+    TPanelGrid grid = {{}, {}, {}, {}, FActivePanel};
+    if (FActivePanel)
+        FActivePanel->SetActive(false);
+    grid.Panels = std::exchange(FImagePanels, {});
+    grid.Cells = std::exchange(FCells, {});
+    grid.RowHeights = std::exchange(FRowHeights, {});
+    grid.ColWidths = std::exchange(FColWidths, {});
+    for (TPanelImage *panel : grid.Panels)
+        panel->hide();
+    FPanelsAside.push_back(std::move(grid));
+}
+
+void TfrmPanelImageAll::TakePanelsBack()
+{
+    const TUpdatePause pause(*this, FPanelsChanging);
+    FPanelSizeChanging = false;
+    SetGap({});
+    if (FActivePanel)
+        FActivePanel->SetActive(false);
+    DropPanels(FImagePanels);
+    TPanelGrid grid = std::move(FPanelsAside.back());
+    FPanelsAside.pop_back();
+    FImagePanels = std::move(grid.Panels);
+    FCells = std::move(grid.Cells);
+    FRowHeights = std::move(grid.RowHeights);
+    FColWidths = std::move(grid.ColWidths);
+    for (TPanelImage *panel : FImagePanels) {
+        for (int i = 0; i < panel->IsobrListPanel().Count(); ++i)
+            panel->IsobrListPanel().Items(i)->TakeLook(); // which the panels in their place may have changed
+        panel->show();
+    }
+    ArrangePanels();
+    if (!grid.ActivePanel)
+        return;
+    grid.ActivePanel->SetActive(true);
+    if (grid.ActivePanel->ScrollBar().isVisible())
+        grid.ActivePanel->ScrollBar().setFocus();
+}
+
+std::vector<std::vector<TPanelImage *>> TfrmPanelImageAll::SeriesPanels() const
+{
+    std::vector<std::vector<TPanelImage *>> grids;
+    for (const TPanelGrid &grid : FPanelsAside)
+        grids.push_back(grid.Panels);
+    grids.push_back(FImagePanels);
+    return grids;
 }
 
 void TfrmPanelImageAll::CreatePanels(int newCount, int imageCols, int imageRows)

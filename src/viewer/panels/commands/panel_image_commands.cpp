@@ -13,7 +13,7 @@ std::vector<TPanelImage *> TPanelImage::AllPanels()
     return panels;
 }
 
-void TPanelImage::ApplyToActiveItems(const TItemCommand &command)
+void TPanelImage::ApplyToActiveItems(const TItemCommand &command, TCommandReach reach)
 {
     if (!FActiveImage || !FActiveImage->IsobrPanelItem())
         return;
@@ -24,6 +24,13 @@ void TPanelImage::ApplyToActiveItems(const TItemCommand &command)
                 command(*item, panel);
         }
     };
+    if (reach == WholeVolume && ShowsVolume()) {
+        for (TPanelImage *panel : AllPanels()) {
+            applyTo(*panel, [](const TIsobrListPanelItem &) { return true; });
+            panel->RepaintPanel();
+        }
+        return;
+    }
     if (FActiveImage->Selected()) {
         for (TPanelImage *panel : AllPanels()) {
             applyTo(*panel, [](const TIsobrListPanelItem &item) { return item.IsobrPanelData.Selected; });
@@ -64,28 +71,33 @@ void SetPalette(TIsobrListPanelItem &item, TPaletteType type)
 
 void TPanelImage::ChangeWindowWidthCenter(int deltaWidth, int deltaCenter)
 {
-    ApplyToActiveItems([=](TIsobrListPanelItem &item, TPanelImage &) {
-        const TIsobrPanelData &data = item.IsobrPanelData;
-        SetWindow(item, data.WindowWidth - ScaleByThousands(data.WindowWidth, deltaWidth),
-                  data.WindowCenter + ScaleByThousands(data.WindowCenter, deltaCenter));
-    });
+    ApplyToActiveItems(
+        [=](TIsobrListPanelItem &item, TPanelImage &) {
+            const TIsobrPanelData &data = item.IsobrPanelData;
+            SetWindow(item, data.WindowWidth - ScaleByThousands(data.WindowWidth, deltaWidth),
+                      data.WindowCenter + ScaleByThousands(data.WindowCenter, deltaCenter));
+        },
+        WholeVolume);
     FAnalisImageForm->ImageChanged(this, icfWindow);
 }
 
 void TPanelImage::SetWindowWidthCenterImages(int width, int center)
 {
-    ApplyToActiveItems([=](TIsobrListPanelItem &item, TPanelImage &) { SetWindow(item, width, center); });
+    ApplyToActiveItems([=](TIsobrListPanelItem &item, TPanelImage &) { SetWindow(item, width, center); },
+                       WholeVolume);
 }
 
 void TPanelImage::RestoreWindowWidthLevel()
 {
-    ApplyToActiveItems([](TIsobrListPanelItem &item, TPanelImage &panel) {
-        if (item.Isobr->Empty() || !item.Isobr->DicomDataset())
-            return;
-        const TDicomHeaderData &header = item.Isobr->DicomHeaderData();
-        SetWindow(item, header.SourceWindowWidth, header.SourceWindowLevel);
-        ImagesPanelList().UpdateImageView(&panel, item.Isobr);
-    });
+    ApplyToActiveItems(
+        [](TIsobrListPanelItem &item, TPanelImage &panel) {
+            if (item.Isobr->Empty() || !item.Isobr->DicomDataset())
+                return;
+            const TDicomHeaderData &header = item.Isobr->DicomHeaderData();
+            SetWindow(item, header.SourceWindowWidth, header.SourceWindowLevel);
+            ImagesPanelList().UpdateImageView(&panel, item.Isobr);
+        },
+        WholeVolume);
 }
 
 void TPanelImage::SetGammaCorr(int mode)
@@ -97,14 +109,17 @@ void TPanelImage::SetGammaCorr(int mode)
 
 void TPanelImage::SetPaletteImages(TPaletteType type)
 {
-    ApplyToActiveItems([type](TIsobrListPanelItem &item, TPanelImage &) { SetPalette(item, type); });
+    ApplyToActiveItems([type](TIsobrListPanelItem &item, TPanelImage &) { SetPalette(item, type); },
+                       WholeVolume);
 }
 
 void TPanelImage::ChangePalettePositivNagativ()
 {
-    ApplyToActiveItems([](TIsobrListPanelItem &item, TPanelImage &) {
-        SetPalette(item, item.IsobrPanelData.Palette == tpGray ? tpInvers : tpGray);
-    });
+    ApplyToActiveItems(
+        [](TIsobrListPanelItem &item, TPanelImage &) {
+            SetPalette(item, item.IsobrPanelData.Palette == tpGray ? tpInvers : tpGray);
+        },
+        WholeVolume);
 }
 
 void TPanelImage::MoveImages(int dx, int dy)

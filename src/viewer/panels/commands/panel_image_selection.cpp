@@ -138,19 +138,3 @@ void TPanelImage::SelectDiapasonSeries(const QString &text)
     const auto ranges = ParseSeriesRanges(text);
     SelectItems([&ranges](int, TIsobr &image) { return InAnyRange(ranges, image.DataID().NumberSerii); });
 }
-
-std::unique_ptr<TIsobrItemList> TPanelImage::GetListActiveImages()
-{
-    auto images = std::make_unique<TIsobrItemList>();
-    if (!FActiveImage || !FActiveImage->IsobrPanelItem())
-        return images;
-    if (!FActiveImage->Selected()) {
-        images->Add(FActiveImage->IsobrView());
-        return images;
-    }
-    for (const TPanelImage *panel : AllPanels())
-        for (int i = 0; i < panel->FIsobrListPanel.Count(); ++i)
-            if (panel->FIsobrListPanel.Items(i)->IsobrPanelData.Selected)
-                images->Add(panel->FIsobrListPanel.Items(i)->Isobr);
-    return images;
-}
