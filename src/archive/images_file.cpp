@@ -1,11 +1,12 @@
 #include "archive/images_file.h"
 
+#include "platform/errors.h"
 #include "platform/file_lock.h"
+#include "platform/system_error.h"
 
 #include <QFile>
 
 #include <cerrno>
-#include <stdexcept>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -17,11 +18,11 @@ TImagesFile::TImagesFile(const QString &fileName)
       FHandle(open(QFile::encodeName(fileName).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0666))
 {
     if (FHandle < 0)
-        RaiseError("Cannot open file");
+        RaiseError("Не удалось открыть файл");
     // Whoever tidies up leaves files alone that somebody else has open.
     if (flock(FHandle, LOCK_SH | LOCK_NB) != 0) {
         close(FHandle);
-        RaiseError("Cannot lock file");
+        RaiseError("Не удалось занять файл");
     }
 }
 
@@ -39,7 +40,7 @@ std::size_t TImagesFile::ReadImagePixels(std::int64_t position, std::span<std::u
         if (n < 0 && errno == EINTR)
             continue;
         if (n < 0)
-            RaiseError("Cannot read file");
+            RaiseError("Не удалось прочитать файл");
         if (n == 0)
             break;
         done += static_cast<std::size_t>(n);
@@ -54,7 +55,7 @@ void TImagesFile::Write(std::int64_t position, TByteSpan bytes)
         if (n < 0 && errno == EINTR)
             continue;
         if (n <= 0)
-            RaiseError("Cannot write file");
+            RaiseError("Не удалось записать файл");
         position += n;
         bytes = bytes.subspan(static_cast<std::size_t>(n));
     }
@@ -89,14 +90,14 @@ std::int64_t TImagesFile::Size() const
 {
     struct stat opened;
     if (fstat(FHandle, &opened) != 0)
-        RaiseError("Cannot read file");
+        RaiseError("Не удалось прочитать файл");
     return opened.st_size;
 }
 
 void TImagesFile::SetSize(std::int64_t size)
 {
     if (ftruncate(FHandle, size) != 0)
-        RaiseError("Cannot resize file");
+        RaiseError("Не удалось изменить размер файла");
 }
 
 bool TImagesFile::IsNamed(const QString &fileName) const
@@ -111,8 +112,8 @@ bool TImagesFile::TakeAlone()
 
 void TImagesFile::RaiseError(const char *action) const
 {
-    throw std::runtime_error(
-        QString("%1 \"%2\". %3").arg(QLatin1String(action), FFileName, qt_error_string(errno)).toStdString());
+    const QString cause = SystemErrorForPeople(qt_error_string(errno));
+    throw EFileError(QString("%1 \"%2\".\n%3").arg(QString::fromUtf8(action), FFileName, cause).toStdString());
 }
 
 std::size_t TImagesFileReader::Read(void *buffer, std::size_t count)

@@ -1,6 +1,7 @@
 #include "archive/study_package.h"
 
 #include "database/client_dataset.h"
+#include "platform/errors.h"
 
 #include <QDateTime>
 #include <QDir>
@@ -80,8 +81,8 @@ TStudyPackageWriter::TStudyPackageWriter(const QString &folder)
     : FFolder(folder), FImageFolder(QDateTime::currentDateTime().toString("yyMMddHH"))
 {
     if (!QDir(FFolder).mkpath(FImageFolder))
-        throw std::runtime_error("Cannot create folder \""
-                                 + QDir(FFolder).filePath(FImageFolder).toStdString() + '"');
+        throw EFileError("Не удалось создать папку \"" + QDir(FFolder).filePath(FImageFolder).toStdString()
+                         + '"');
 }
 
 QString TStudyPackageWriter::AddImage(const TPackageStudy &study, TPackageImage image)
