@@ -39,6 +39,27 @@ const TDicomAttribute *FindSharedFunction(const TDicomAttributes &attributes, st
     return function ? function->GetItem(0x0028, element) : nullptr;
 }
 
+TDicomAttribute *FindFrameFunction(const TDicomAttributes &attributes, std::uint16_t group,
+                                   std::uint16_t element)
+{
+    for (const std::uint16_t groups : {SharedGroups, PerFrameGroups}) {
+        const TDicomAttributes *functions = FirstItem(&attributes, 0x5200, groups);
+        for (int i = 0; functions && i < functions->GetCount(); ++i) {
+            const TDicomAttributes *function = functions->GetItemByIndex(i)->GetAttributes(0);
+            if (TDicomAttribute *found = function ? function->GetItem(group, element) : nullptr)
+                return found;
+        }
+    }
+    return nullptr;
+}
+
+void KeepFunctionsOfFrame(TDicomAttributes &attributes, int frame)
+{
+    const std::unique_ptr<TDicomAttribute> all = attributes.Extract(0x5200, PerFrameGroups);
+    if (const TDicomAttributes *own = all ? all->GetAttributes(frame) : nullptr)
+        attributes.Add(0x5200, PerFrameGroups).AddItem().Assign(*own);
+}
+
 TRescale ReadRescale(const TDicomAttributes &attributes)
 {
     const bool isOwn = attributes.GetItem(0x0028, 0x1052) || attributes.GetItem(0x0028, 0x1053);

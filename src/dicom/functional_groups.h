@@ -12,6 +12,14 @@ class TDicomAttributes;
 const TDicomAttribute *FindSharedFunction(const TDicomAttributes &attributes, std::uint16_t sequence,
                                           std::uint16_t element);
 
+// The element wherever the functions of all frames or of the first one have it; null when
+// they don't.
+TDicomAttribute *FindFrameFunction(const TDicomAttributes &attributes, std::uint16_t group,
+                                   std::uint16_t element);
+
+// Leaves the functions of one frame, counted from 0, as those of the first.
+void KeepFunctionsOfFrame(TDicomAttributes &attributes, int frame);
+
 // What makes stored samples modality values, such as Hounsfield units.
 struct TRescale {
     double Slope = 1;

@@ -122,6 +122,14 @@ TByteBuffer TByteStream::ReadBuffer(std::uint64_t count)
     return buffer;
 }
 
+void CopyRest(TByteStream &source, TByteStream &target)
+{
+    constexpr std::size_t pieceSize = 1 << 20;
+    TByteBuffer piece(pieceSize);
+    while (const std::size_t count = source.Read(piece.Data(), piece.Size()))
+        target.Write(piece.Data(), count);
+}
+
 std::size_t TMemoryStream::Read(void *buffer, std::size_t count)
 {
     return CopyOut(FBytes, FPosition, buffer, count);

@@ -30,6 +30,9 @@ public:
     std::int64_t BytesLeft() const { return Size() - Position(); }
 };
 
+// Copies what is left of the source.
+void CopyRest(TByteStream &source, TByteStream &target);
+
 // Grows as it is written.
 class TMemoryStream : public TByteStream {
 public:

@@ -211,11 +211,10 @@ std::size_t TIsobr::TArchiveReader::UnpackFrames(TUnpacker &unpacker, bool inPla
 void TIsobr::TArchiveReader::ReadAVI()
 {
     FImage.CreateKinoFile(FKinoFileName);
-    std::vector<std::uint8_t> piece(2 << 20);
-    while (const std::size_t count = FStream.Read(piece.data(), piece.size()))
-        FImage.FKinoArhiveStream->Write(piece.data(), count);
+    CopyRest(FStream, *FImage.FKinoArhiveStream);
     FImage.FKinoArhiveStream->Flush();
     FImage.AttachKinoAVIFile(FImage.FKinoFileName);
+    FImage.MoveImageFrameFromKino(0);
 }
 
 void TIsobr::TArchiveReader::ReadScales()

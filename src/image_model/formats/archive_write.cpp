@@ -60,13 +60,16 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream)
                             + RoomForHead);
     const bool inColor = FDIB.BitCount > 16;
     TArchiveHeader header{.Word = CurrentWord, .ImageSize = static_cast<std::int32_t>(SizeIsobr())};
-    header.PackKind = FIsKino ? apkKino : inColor ? apkJpeg : apkZlib;
-    if (FIsKino)
+    header.PackKind = FIsKinoAVI ? apkAVI : FIsKino ? apkKino : inColor ? apkJpeg : apkZlib;
+    if (header.PackKind == apkKino)
         header.KinoPack = FDIB.BitCount == 24 ? akpJpeg : akpZlib;
     WriteValue<TArchiveHeader>(stream, header);
     WriteArchiveHead(stream);
 
-    if (header.PackKind == apkJpeg) {
+    if (header.PackKind == apkAVI) {
+        TFileStream film(FKinoFileName, TFileMode::OpenRead);
+        CopyRest(film, stream);
+    } else if (header.PackKind == apkJpeg) {
         const QByteArray file = EncodeJpegPixels(BitsPtr(), Width(), Height(), BitCount());
         stream.Write(file.constData(), static_cast<std::size_t>(file.size()));
     } else if (header.KinoPack == akpJpeg) {

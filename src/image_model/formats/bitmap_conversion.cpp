@@ -136,6 +136,16 @@ IIsobr TIsobr::ConvertTo8BitByWindow()
     return image;
 }
 
+// Rows of 16-bit pixels through the window.
+void TIsobr::ConvertToLevels(const std::uint8_t *bits, std::uint8_t *levels) const
+{
+    const double slope = FDicomHeaderData.RescaleSlope;
+    Convert16To8(bits, levels, Width(), FDicomHeaderData.PixelRepresentation,
+                 GetStoredWindowCenter(WindowCenter(), FIsobrData.RescaleIntercept, slope),
+                 std::max(GetStoredWindowWidth(WindowWidth(), slope), 1), ScanLineBytes(Width(), 8),
+                 ScanLineBytes(Width(), 16), Height());
+}
+
 void TIsobr::ExportDataToImage16x8(TIsobr &image)
 {
     if (image.BitCount() != 8 || image.Width() != Width() || image.Height() != Height() || !image.BitsPtr())
@@ -144,11 +154,7 @@ void TIsobr::ExportDataToImage16x8(TIsobr &image)
     const std::scoped_lock lock(FLock);
     if (!IsGrey16() || FDIB.Bits.Empty())
         return;
-    const double slope = FDicomHeaderData.RescaleSlope;
-    Convert16To8(BitsPtr(), image.BitsPtr(), Width(), FDicomHeaderData.PixelRepresentation,
-                 GetStoredWindowCenter(WindowCenter(), RescaleIntercept(), slope),
-                 std::max(GetStoredWindowWidth(WindowWidth(), slope), 1), image.WidthByte(), WidthByte(),
-                 Height());
+    ConvertToLevels(BitsPtr(), image.BitsPtr());
     image.PixelsChanged();
 }
 

@@ -68,7 +68,7 @@ QImage DecodeBitmapFile(TByteStream &stream)
 
 void TIsobr::LoadFromStream(TByteStream &stream)
 {
-    ReadOrFree("Ошибка чтения изображения из потока.\r\n", [&] {
+    ReadOrFree(StreamReadError, [&] {
         TakeBitmapFile(stream);
         CalculateMinMax();
     });

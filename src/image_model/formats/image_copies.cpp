@@ -1,5 +1,6 @@
 #include "archive/local_images.h"
 #include "dicom/dataset.h"
+#include "dicom/functional_groups.h"
 #include "dicom/new_uid.h"
 #include "image_model/formats/measurements.h"
 #include "image_model/image/dicom_overlay.h"
@@ -21,6 +22,7 @@ IIsobr TIsobr::CloneIsobr()
         }
         copy->TakeDescription(*this);
         copy->FIsKino = FIsKino.load();
+        copy->FIsKinoAVI = FIsKinoAVI.load();
         copy->FKinoFileName = FKinoFileName;
         copy->FKinoFrameCount = FKinoFrameCount;
         copy->FKinoFrameRate = FKinoFrameRate;
@@ -108,6 +110,55 @@ IIsobr TIsobr::CloneIsobrFrameFromKino(bool subtract)
     set(0x0020, 0x0013, copy->FIsobrDataID.NumberIsobr, true);
     copy->FDicomHeaderData.NumberSerii = copy->FIsobrDataID.NumberSerii;
     copy->FDicomHeaderData.NumberImage = copy->FIsobrDataID.NumberIsobr;
+    return copy;
+}
+
+IIsobr TIsobr::GetImageFrameFromKino(int frame)
+{
+    const TImgRef reference(*this);
+    MoveImageFrameFromKino(frame);
+    const IIsobr copy = CloneIsobr();
+    copy->SetSeries(nullptr);
+    const std::scoped_lock lock(copy->FLock);
+    copy->FIsKino = false;
+    copy->FreeKinoFile();
+    copy->FIsobrDataID.NumberIsobr = frame + 1;
+    if (!copy->FDicomDataSet)
+        return copy;
+
+    TDicomAttributes &attributes = copy->FDicomDataSet->Attributes();
+    if (const std::string uid = attributes.GetString(0x0008, 0x0018); !uid.empty())
+        attributes.AddVariant(0x0008, 0x0018, JoinUID(uid, frame + 1));
+    if (attributes.GetItem(0x0028, 0x0008))
+        attributes.AddVariant(0x0028, 0x0008, 1);
+    attributes.AddVariant(0x0020, 0x0013, frame + 1);
+    KeepFunctionsOfFrame(attributes, frame);
+    // Readers of plain images look for these at the top.
+    const auto raise = [&](std::uint16_t group, std::uint16_t element) {
+        const TDicomAttribute *found = FindFrameFunction(attributes, group, element);
+        for (int i = 0; found && i < found->GetCount(); ++i)
+            attributes.Add(group, element).SetAsFloat(i, found->GetAsFloat(i));
+        return found;
+    };
+    raise(0x0020, 0x0037);
+    raise(0x0020, 0x0032);
+    const bool hasWindow = raise(0x0028, 0x1050) && raise(0x0028, 0x1051);
+    const bool hasRescale = FindFrameFunction(attributes, 0x0028, 0x1052);
+    copy->TakeDicomHeader(std::move(copy->FDicomDataSet));
+
+    const TDicomAttributes &own = copy->FDicomDataSet->Attributes();
+    if (hasRescale)
+        copy->FIsobrData.RescaleIntercept = ReadRescale(own).Intercept;
+    if (hasWindow) {
+        copy->FIsobrData.WCenter = own.getInteger(0x0028, 0x1050);
+        copy->FIsobrData.WWidth = own.getInteger(0x0028, 0x1051);
+    }
+    const TDicomAttribute *spacing = FindFrameFunction(own, 0x0028, 0x0030);
+    if (spacing && copy->FScaleX == 1 && copy->FScaleY == 1) {
+        copy->FScaleX = spacing->GetAsFloat(1);
+        copy->FScaleY = spacing->GetAsFloat(0);
+    }
+    copy->FModified = false;
     return copy;
 }
 

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr const char *ReadError = "Ошибка чтения изображения из потока.\r\n";
-
 QString UpperExtension(const QString &fileName)
 {
     const QString name = QFileInfo(fileName).fileName();
@@ -51,11 +49,28 @@ void TIsobr::LoadFromFile(const QString &fileName)
         read = [](TIsobr &image, TByteStream &file) { image.LoadFromStreamJPG(file); };
     else if (extension == ".TIF" || extension == ".TIFF")
         read = [](TIsobr &image, TByteStream &file) { image.LoadFromStreamTIF(file); };
+    else if (extension.startsWith(".G"))
+        read = [](TIsobr &image, TByteStream &file) {
+            image.LoadFromStreamG(file);
+            image.CalculateMinMax();
+        };
+    else if (extension == ".STL")
+        read = [](TIsobr &image, TByteStream &file) {
+            image.LoadFromStreamSTL(file);
+            image.CalculateMinMaxPulmoskan(false);
+        };
+    else if (extension == ".ELI")
+        read = [](TIsobr &image, TByteStream &file) {
+            image.LoadFromStreamELI(file);
+            image.CalculateMinMaxPulmoskan(true);
+        };
 
     constexpr qsizetype longestForeign = 4; // DICOM files are often named by UIDs
     if (read) {
         TFileStream file(fileName, TFileMode::OpenRead);
         read(*this, file);
+    } else if (extension == ".AVI") {
+        LoadFromFileAVI(fileName);
     } else if (extension == ".ICR") {
         LoadFromFileICR(fileName);
     } else if (extension.isEmpty() || extension == ".DCM" || extension.size() > longestForeign) {
@@ -69,6 +84,10 @@ void TIsobr::SaveToFile(const QString &fileName)
     const QString extension = UpperExtension(fileName);
     if (extension == ".DCM") {
         SaveToFileDicom(fileName);
+        return;
+    }
+    if (extension == ".AVI" && FIsKino) {
+        SaveToFileAVI(fileName);
         return;
     }
     void (TIsobr::*write)(TByteStream &) = nullptr;
@@ -87,7 +106,7 @@ void TIsobr::SaveToFile(const QString &fileName)
 
 void TIsobr::LoadFromStreamJPG(TByteStream &stream, bool calcMinMax)
 {
-    ReadOrFree(ReadError, [&] {
+    ReadOrFree(StreamReadError, [&] {
         const TByteBuffer file = stream.ReadBuffer(static_cast<std::uint64_t>(stream.BytesLeft()));
         TJpegPixels pixels = DecodeJpegPixels(file.Span());
         TakePicture(pixels.Width, pixels.Height, pixels.BitCount, std::move(pixels.Bits));
@@ -104,7 +123,7 @@ void TIsobr::SaveToStreamJPG(TByteStream &stream)
 
 void TIsobr::LoadFromStreamTIF(TByteStream &stream, bool calcMinMax)
 {
-    ReadOrFree(ReadError, [&] {
+    ReadOrFree(StreamReadError, [&] {
         TTiffGraphic graphic;
         graphic.LoadFromStream(stream);
         TakeBitmap(graphic.ToImage());

@@ -70,7 +70,7 @@ void TIsobr::WriteLocalRecord(TByteStream &stream)
     WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));
     stream.Write(FLut.data(), FLut.size());
     FIsobrDBID.SaveToStream(stream);
-    WriteValue<TKinoKind>(stream, FIsKino ? kkFrameFile : kkStill);
+    WriteValue<TKinoKind>(stream, FIsKinoAVI ? kkAVIFile : FIsKino ? kkFrameFile : kkStill);
     if (FIsKino)
         WriteKinoFields(stream);
 }

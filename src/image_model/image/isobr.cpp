@@ -3,6 +3,7 @@
 #include "dicom/dataset.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/study_item.h"
+#include "imaging/play_video.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "platform/rounding.h"
 

@@ -26,6 +26,7 @@ class ThxDicomOverlay;
 class ThxMeasuringToolList;
 class TImagesFile;
 class TIsobr;
+class ThxPlayVideo;
 class TIsobrItemList;
 class TProtocolItem;
 class TSeriesItem;
@@ -203,7 +204,11 @@ public:
     void SetSummaKadrKino(bool value) { FSummaKadrKino = value; }
     bool KinoLoaded() const { return FKinoLoaded; }
     QString KinoFileName() const;
+    bool IsKinoAVI() const { return FIsKinoAVI; } // its frames stay in an AVI file
     void MoveImageFrameFromKino(int frame);
+    IIsobr GetImageFrameFromKino(int frame); // a still, numbered from 1; the film moves there too
+    void AssignKinoFile(const QString &fileName, bool isKinoAVI);    // of frames like this image
+    void ImportFromFileAVI(const QString &fileName);                 // the file is the image's from now on
     void CreateImageKinoFromImageList(const TIsobrItemList &images); // of the first one's size
     void MoveKinoFile(const QString &fileName);
 
@@ -280,7 +285,18 @@ public:
     void SaveToStreamJPG(TByteStream &stream);
     void LoadFromStreamTIF(TByteStream &stream, bool calcMinMax = true);
     void SaveToStreamTIF(TByteStream &stream);
+    void LoadFromFileAVI(const QString &fileName);
+    void SaveToFileAVI(const QString &fileName);   // nothing for stills
     void LoadFromFileICR(const QString &fileName); // raw pixels, described by an .ini file beside them
+
+    // Raw pictures of older devices. Damaged ones raise and leave the image empty; of films,
+    // frames that are cut off are left out.
+    void LoadFromFileImg(const QString &fileName, TPaletteType tipPalette, QString &nameMode);
+    void LoadFromStreamAPLR(TByteStream &stream);
+    void LoadFromStreamGigEVision(TByteStream &stream); // of another kind: nothing happens
+    void LoadFromStreamG(TByteStream &stream);
+    void LoadFromStreamSTL(TByteStream &stream);
+    void LoadFromStreamELI(TByteStream &stream);
 
     QImage AssignToBitmap(); // as it looks; of deep pictures what the window shows
     void AssignFromBitmap(const QImage &bitmap, bool calcMinMax = true);
@@ -375,6 +391,9 @@ private:
     void CreateKinoFile(const QString &fileName = {});                // without a name a temporary one
     void ForEachKinoFrame(const std::function<void(TByteSpan)> &use); // the shown one stays
     void AttachKinoAVIFile(const QString &fileName);
+    ThxPlayVideo &KinoVideo();
+    void ReadKinoAVIFrame(int frame);
+    void WriteKinoAVI(TByteStream &stream);
     void FreeKinoFile();
 
     class TDrawing;
@@ -421,7 +440,14 @@ private:
     };
     std::string WriteImageProperties(const TPropertyParts &parts);
     void ReadImageProperties(TByteStream &stream);
+    static constexpr const char *StreamReadError = "Ошибка чтения изображения из потока.\r\n";
     void ReadOrFree(const char *message, const std::function<void()> &read);
+    void CreateDevicePicture(int width, int height, int bitCount = 16);
+    void ReadRowsFromTop(TByteStream &stream);
+    void ReadDeviceFrames(TByteStream &stream, int count, double rate, std::int64_t frameSize,
+                          const std::function<void(TByteSpan)> &take);
+    void TakeSTLTexts(TByteSpan texts);
+    void ConvertToLevels(const std::uint8_t *bits, std::uint8_t *levels) const;
     void TakePicture(int width, int height, int bitCount, TByteBuffer bits);
     void TakeBitmap(const QImage &bitmap);
     void TakeBitmapFile(TByteStream &stream);
@@ -460,6 +486,9 @@ private:
     std::atomic<bool> FIsKino = false, FSummaKadrKino = false, FKinoLoaded = false;
     QString FKinoFileName;
     std::unique_ptr<TFileStream> FKinoArhiveStream; // frames one after another, as they lie in memory
+    std::atomic<bool> FIsKinoAVI = false;
+    bool FOwnsKinoAVI = false;                // copies don't
+    std::unique_ptr<ThxPlayVideo> FhxAVIFile; // opened when a frame is needed
     int FKinoCurrentFrame = 0, FNumberMinFrame = 0, FKinoFrameCount = 0;
     double FKinoFrameRate = 0;
 

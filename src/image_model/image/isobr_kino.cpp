@@ -1,6 +1,7 @@
 #include "image_model/image/isobr.h"
 
 #include "image_model/image/isobr_list.h"
+#include "imaging/play_video.h"
 #include "platform/byte_stream.h"
 #include "platform/system_error.h"
 #include "platform/temp_folder.h"
@@ -12,10 +13,10 @@
 
 namespace {
 
-QString MakeTempKinoFileName()
+QString MakeTempKinoFileName(const char *extension)
 {
     static std::atomic<int> number = 0;
-    return TempFolder() + "/" + QString::number(++number) + ".raw";
+    return TempFolder() + "/" + QString::number(++number) + extension;
 }
 
 } // namespace
@@ -30,6 +31,8 @@ void TIsobr::MoveImageFrameFromKino(int frame)
 {
     const std::scoped_lock lock(FLock);
     FKinoCurrentFrame = frame;
+    if (FIsKinoAVI && !FDIB.Bits.Empty() && frame >= 0)
+        ReadKinoAVIFrame(frame);
     if (!FKinoArhiveStream || FDIB.Bits.Empty() || frame < 0)
         return;
     const std::unique_lock bitsLock(FBitsLock);
@@ -41,6 +44,11 @@ void TIsobr::MoveImageFrameFromKino(int frame)
 
 void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use)
 {
+    if (FIsKinoAVI) {
+        for (int i = 0; i < FKinoFrameCount; ++i)
+            use(KinoVideo().ReadFrame(i).Span());
+        return;
+    }
     std::unique_ptr<TFileStream> own; // copies know the file, but have not opened it
     if (!FKinoArhiveStream)
         own = std::make_unique<TFileStream>(FKinoFileName, TFileMode::OpenRead);
@@ -55,27 +63,23 @@ void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use)
 
 void TIsobr::CreateKinoFile(const QString &fileName)
 {
-    FKinoFileName = fileName.isEmpty() ? MakeTempKinoFileName() : fileName;
+    FKinoFileName = fileName.isEmpty() ? MakeTempKinoFileName(".raw") : fileName;
     FKinoArhiveStream = std::make_unique<TFileStream>(FKinoFileName, TFileMode::Create);
     FIsKino = true;
     FNumberMinFrame = 0;
 }
 
-// Its frames are packed: read as a file of plain ones they would be noise.
-void TIsobr::AttachKinoAVIFile(const QString &fileName)
-{
-    throw std::runtime_error("Чтение кино в формате AVI не поддерживается: " + fileName.toStdString());
-}
-
 // Copies of a cine image know its file but have not opened it: it is not theirs to delete.
 void TIsobr::FreeKinoFile()
 {
-    if (FKinoArhiveStream) {
+    FhxAVIFile.reset();
+    if (FKinoArhiveStream || FOwnsKinoAVI) {
         FKinoArhiveStream.reset();
         if (!FIsSavedBD && !FIsSavedLocalDBOnly)
             QFile::remove(FKinoFileName);
     }
     FKinoFileName.clear();
+    FIsKinoAVI = FOwnsKinoAVI = false;
     FKinoCurrentFrame = FNumberMinFrame = FKinoFrameCount = 0;
     FKinoFrameRate = 0;
 }
@@ -117,15 +121,18 @@ void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
 void TIsobr::MoveKinoFile(const QString &fileName)
 {
     const std::scoped_lock lock(FLock);
-    if (!FKinoArhiveStream || fileName == FKinoFileName)
+    if ((!FKinoArhiveStream && !FOwnsKinoAVI) || fileName == FKinoFileName)
         return;
-    FKinoArhiveStream->Flush();
+    FhxAVIFile.reset();
+    if (FKinoArhiveStream)
+        FKinoArhiveStream->Flush();
     QFile::remove(fileName);
     QFile file(FKinoFileName); // copies across volumes
     if (!file.rename(fileName))
         throw std::runtime_error(QString("Не удалось переместить кадры в файл \"%1\". %2")
                                      .arg(fileName, SystemErrorForPeople(file.errorString()))
                                      .toStdString());
-    FKinoArhiveStream = std::make_unique<TFileStream>(fileName, TFileMode::OpenReadWrite);
+    if (FKinoArhiveStream)
+        FKinoArhiveStream = std::make_unique<TFileStream>(fileName, TFileMode::OpenReadWrite);
     FKinoFileName = fileName;
 }

@@ -91,16 +91,23 @@ void TIsobr::SetBits(TByteBuffer bits)
 
 void TIsobr::ReloadPixels()
 {
-    if (!FKinoArhiveStream && !FCurrPixels.Store)
+    const bool fromFilm = FKinoArhiveStream || FIsKinoAVI;
+    if (!fromFilm && !FCurrPixels.Store)
         return;
     TByteBuffer bits = SpareBlock.Take(static_cast<std::size_t>(SizeIsobr()));
-    if (FKinoArhiveStream)
+    if (fromFilm)
         std::ranges::fill(bits.Span(), std::uint8_t{0});
     else
         ReadPixels(FCurrPixels, bits.Span());
     ReplaceBits(std::move(bits));
-    if (FKinoArhiveStream)
-        MoveImageFrameFromKino(0);
+    if (fromFilm) {
+        try {
+            MoveImageFrameFromKino(0);
+        } catch (...) {
+            ReplaceBits({}); // black is no frame
+            throw;
+        }
+    }
 
     if (!FDicomOverlay)
         return;

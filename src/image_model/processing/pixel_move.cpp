@@ -1,6 +1,7 @@
 #include "image_model/processing/pixel_move.h"
 
 #include "dicom/element_list.h"
+#include "dicom/functional_groups.h"
 
 #include <limits>
 #include <utility>
@@ -14,18 +15,8 @@ constexpr std::int64_t MaxPixels = std::numeric_limits<std::int32_t>::max(); // 
 TDicomAttribute *FindFrameElement(const TDicomAttributes &attributes, std::uint16_t group,
                                   std::uint16_t element)
 {
-    if (TDicomAttribute *found = attributes.GetItem(group, element))
-        return found;
-    for (const std::uint16_t groups : {0x9229, 0x9230}) {
-        const TDicomAttribute *sequence = attributes.GetItem(0x5200, groups);
-        const TDicomAttributes *functions = sequence ? sequence->GetAttributes(0) : nullptr;
-        for (int i = 0; functions && i < functions->GetCount(); ++i) {
-            const TDicomAttributes *function = functions->GetItemByIndex(i)->GetAttributes(0);
-            if (TDicomAttribute *found = function ? function->GetItem(group, element) : nullptr)
-                return found;
-        }
-    }
-    return nullptr;
+    TDicomAttribute *found = attributes.GetItem(group, element);
+    return found ? found : FindFrameFunction(attributes, group, element);
 }
 
 void MovePlane(const TPixelMove &move, double scaleX, double scaleY, const TDicomAttributes &attributes)

@@ -1,0 +1,141 @@
+#include "image_model/image/isobr.h"
+
+#include "image_model/formats/avi_writer.h"
+#include "image_model/formats/unpacker.h"
+#include "imaging/play_video.h"
+#include "platform/byte_stream.h"
+#include "platform/exception_text.h"
+#include "platform/temp_folder.h"
+
+#include <QFile>
+
+#include <stdexcept>
+
+// Films that stay in the AVI file they came in, and films written as one.
+
+namespace {
+
+void CopyKinoFile(const QString &source, const QString &target)
+{
+    try {
+        TFileStream film(source, TFileMode::OpenRead), copy(target, TFileMode::Replace);
+        CopyRest(film, copy);
+        copy.Commit();
+    } catch (...) {
+        throw std::runtime_error(
+            QStringLiteral("Ошибка копирования файла изображения (кино) \"%1\" в \"%2\".\r\n%3")
+                .arg(source, target, CurrentExceptionText())
+                .toStdString());
+    }
+}
+
+} // namespace
+
+// The header of the image is known; the file is opened when a frame is needed.
+void TIsobr::AttachKinoAVIFile(const QString &fileName)
+{
+    FKinoArhiveStream.reset();
+    FhxAVIFile.reset();
+    FKinoFileName = fileName;
+    FIsKino = FIsKinoAVI = FOwnsKinoAVI = true;
+}
+
+void TIsobr::AssignKinoFile(const QString &fileName, bool isKinoAVI)
+{
+    const std::scoped_lock lock(FLock);
+    if (isKinoAVI) {
+        AttachKinoAVIFile(fileName);
+        return;
+    }
+    FKinoArhiveStream = std::make_unique<TFileStream>(fileName, TFileMode::OpenRead);
+    FKinoFileName = fileName;
+}
+
+ThxPlayVideo &TIsobr::KinoVideo()
+{
+    if (!FhxAVIFile) {
+        auto video = std::make_unique<ThxPlayVideo>();
+        video->RenderFile(FKinoFileName);
+        if (video->Width() != Width() || video->Height() != Height() || BitCount() != 24)
+            RaiseDamagedImage();
+        FKinoFrameCount = video->FrameCount();
+        FhxAVIFile = std::move(video);
+    }
+    return *FhxAVIFile;
+}
+
+void TIsobr::ReadKinoAVIFrame(int frame)
+{
+    ThxPlayVideo &video = KinoVideo();
+    ReplaceBits(frame < video.FrameCount() ? video.ReadFrame(frame) : TByteBuffer::Zeroed(FDIB.Bits.Size()));
+    PixelsChanged();
+}
+
+void TIsobr::ImportFromFileAVI(const QString &fileName)
+{
+    auto video = std::make_unique<ThxPlayVideo>();
+    video->RenderFile(fileName);
+    const std::scoped_lock lock(FLock);
+    FreeIsobr();
+    if (!CreateIsobrBuffer(video->Width(), video->Height(), 24))
+        throw std::runtime_error("Недопустимый размер изображения.");
+    AttachKinoAVIFile(fileName);
+    FKinoFrameCount = video->FrameCount();
+    FKinoFrameRate = video->FrameRate();
+    FhxAVIFile = std::move(video);
+    SetDensityRange(0, 255);
+    MoveImageFrameFromKino(0);
+}
+
+void TIsobr::LoadFromFileAVI(const QString &fileName)
+{
+    FreeIsobr();
+    static std::atomic<int> number = 0;
+    const QString copy = TempFolder() + "/film" + QString::number(++number) + ".avi";
+    CopyKinoFile(fileName, copy);
+    try {
+        ImportFromFileAVI(copy);
+    } catch (...) {
+        FreeIsobr();
+        QFile::remove(copy);
+        throw;
+    }
+}
+
+void TIsobr::SaveToFileAVI(const QString &fileName)
+{
+    const std::scoped_lock lock(FLock);
+    if (!FIsKino)
+        return;
+    if (FIsKinoAVI) {
+        CopyKinoFile(FKinoFileName, fileName);
+        return;
+    }
+    try {
+        TFileStream file(fileName, TFileMode::Replace);
+        WriteKinoAVI(file);
+        file.Commit();
+    } catch (...) {
+        throw std::runtime_error(QStringLiteral("Ошибка создания файла кино \"%1\".\r\n%2")
+                                     .arg(fileName, CurrentExceptionText())
+                                     .toStdString());
+    }
+}
+
+void TIsobr::WriteKinoAVI(TByteStream &stream)
+{
+    const int bitCount = IsGrey16() ? 8 : BitCount();
+    TAviWriter writer(stream, {Width(), Height(), bitCount, FDIB.Colors, FKinoFrameCount, FKinoFrameRate});
+    TByteBuffer levels;
+    if (IsGrey16())
+        levels = TByteBuffer::Zeroed(static_cast<std::size_t>(ScanLineBytes(Width(), bitCount) * Height()));
+    ForEachKinoFrame([&](TByteSpan frame) {
+        if (IsGrey16()) {
+            ConvertToLevels(frame.data(), levels.Data());
+            writer.AddFrame(levels.Span());
+        } else {
+            writer.AddFrame(frame);
+        }
+    });
+    writer.Finish();
+}

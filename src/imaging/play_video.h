@@ -1,0 +1,36 @@
+#pragma once
+
+#include "platform/byte_buffer.h"
+
+#include <QString>
+
+#include <memory>
+
+// A film in a file, whose frames are read in any order. They are B, G, R; rows bottom-up,
+// padded to 4 bytes. Used by one thread at a time.
+class ThxPlayVideo {
+public:
+    ThxPlayVideo();
+    ~ThxPlayVideo();
+
+    void RenderFile(const QString &fileName); // raises when it holds no film that can be shown
+    void Stop();                              // lets go of the file
+    int Width() const { return FWidth; }
+    int Height() const { return FHeight; }
+    int FrameCount() const { return FFrameCount; }
+    double FrameRate() const { return FFrameRate; } // frames a second
+
+    TByteBuffer ReadFrame(int number); // from 0; raises beyond the last
+
+private:
+    struct TPipeline;
+
+    bool Open(const QString &fileName);
+    void Convert(const QString &fileName);
+
+    std::unique_ptr<TPipeline> FPipeline;
+    QString FConvertedFile; // of a codec that only another program reads
+    int FWidth = 0, FHeight = 0, FFrameCount = 0;
+    double FFrameRate = 0;
+    int FNextFrame = 0; // that comes without a jump
+};

@@ -1,0 +1,185 @@
+#include "dicom/dataset.h"
+#include "image_model/image/isobr_list.h"
+#include "support/errors.h"
+#include "support/files.h"
+#include "support/programs.h"
+#include "support/study_images.h"
+
+namespace {
+
+class Films : public StudyImages {
+protected:
+    QString Name(const char *name) const { return Folder.filePath(name); }
+    QString TestFilm(const QStringList &codec = {"-c:v", "rawvideo", "-pix_fmt", "bgr24"}) const
+    {
+        RunProgram("ffmpeg", QStringList{"-v", "error", "-y", "-f", "lavfi", "-i",
+                                         "testsrc=size=30x20:rate=10", "-frames:v", "12"}
+                                     + codec
+                                 << Name("film.avi"));
+        return Name("film.avi");
+    }
+    // Of 16 bits, 9 x 4, signed.
+    IIsobr Film(int count) const
+    {
+        TIsobrItemList frames;
+        for (int i = 0; i < count; ++i)
+            frames.Add(MakeImage(nullptr, *MakeSlice(i, 9, 4, 40 * i - 100)));
+        auto film = std::make_shared<TIsobr>();
+        film->CreateImageKinoFromImageList(frames);
+        return film;
+    }
+};
+
+} // namespace
+
+TEST_F(Films, ComeInFromAviFiles)
+{
+    const QString name = TestFilm();
+    const auto film = std::make_shared<TIsobr>();
+    film->LoadFromFile(name);
+    QFile::remove(name); // it has a copy of its own
+    ASSERT_TRUE(film->IsKinoAVI());
+    EXPECT_EQ(film->KinoFrameCount(), 12);
+    EXPECT_EQ(film->KinoFrameRate(), 10);
+    EXPECT_EQ(film->WindowWidth(), 255);
+    EXPECT_EQ(film->WindowCenter(), 127);
+    const QString own = film->KinoFileName();
+
+    std::vector<std::vector<std::uint8_t>> frames;
+    for (const int frame : {7, 0}) {
+        film->MoveImageFrameFromKino(frame);
+        frames.push_back(PixelsOf(*film));
+    }
+    EXPECT_NE(frames[0], frames[1]);
+    film->ReleaseImgRef();
+    EXPECT_EQ(film->BitsPtr(), nullptr);
+    EXPECT_EQ(PixelsOf(*film), frames[1]);
+
+    // Records, and what is written as DICOM, have the same frames.
+    TMemoryStream record;
+    film->SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    TIsobr stored;
+    stored.LoadFromStreamArc(record);
+    EXPECT_TRUE(stored.IsKinoAVI());
+    stored.MoveImageFrameFromKino(7);
+    EXPECT_EQ(PixelsOf(stored), frames[0]);
+    film->SaveToFile(Name("film.dcm"));
+    TIsobr object;
+    object.LoadFromFile(Name("film.dcm"));
+    EXPECT_EQ(object.KinoFrameCount(), 12);
+    object.MoveImageFrameFromKino(7);
+    EXPECT_EQ(PixelsOf(object), frames[0]);
+
+    const IIsobr still = film->GetImageFrameFromKino(7);
+    EXPECT_FALSE(still->IsKino());
+    EXPECT_EQ(PixelsOf(*still), frames[0]);
+    still->FreeIsobr();
+    EXPECT_TRUE(QFile::exists(own));
+    film->FreeIsobr();
+    EXPECT_FALSE(QFile::exists(own));
+}
+
+TEST_F(Films, StayInTheLocalDatabaseOfTheirStudy)
+{
+    const IProtocolItem study = MakeStudy(5);
+    const auto film = std::make_shared<TIsobr>();
+    film->LoadFromFile(TestFilm());
+    film->SetProtocol(study);
+    study->LocalDB().SaveImageTemp(*film);
+    film->SetIsSavedLocalDBOnly(true);
+    film->MoveImageFrameFromKino(5);
+    const auto frame = PixelsOf(*film);
+    film->MoveImageFrameFromKino(1);
+    film->RestorePrimaryImageData(); // reads the record
+    EXPECT_TRUE(film->IsKinoAVI());
+    film->MoveImageFrameFromKino(5);
+    EXPECT_EQ(PixelsOf(*film), frame);
+}
+
+TEST_F(Films, AreReadByOthersAsAviFiles)
+{
+    const IIsobr film = Film(5);
+    film->SetKinoFrameRate(25);
+    film->SetWindowCenter(-1024);
+    film->SetWindowWidth(200);
+    film->MoveImageFrameFromKino(2);
+    film->SaveToFile(Name("film.avi"));
+    EXPECT_TRUE(film->IsGrey16());
+    EXPECT_EQ(film->KinoCurrentFrame(), 2);
+    EXPECT_EQ(RunProgram("ffprobe", {"-v", "error", "-count_frames", "-show_entries",
+                                     "stream=width,height,r_frame_rate,nb_read_frames", "-of", "csv=p=0",
+                                     Name("film.avi")})
+                  .trimmed(),
+              "9,4,25/1,5");
+    RunProgram("ffmpeg",
+               {"-v", "error", "-i", Name("film.avi"), "-f", "rawvideo", "-pix_fmt", "gray", Name("frames")});
+    const QByteArray frames = FileBytes(Name("frames"));
+    ASSERT_EQ(frames.size(), 9 * 4 * 5);
+    TIsobr again;
+    again.LoadFromFile(Name("film.avi"));
+    for (int i = 0; i < 5; ++i) {
+        film->MoveImageFrameFromKino(i);
+        again.MoveImageFrameFromKino(i);
+        const IIsobr levels = film->ConvertTo8BitByWindow();
+        for (int y = 0; y < 4; ++y)
+            for (int x = 0; x < 9; ++x) {
+                const int level = levels->GetPixels(x, y);
+                EXPECT_EQ(level, static_cast<std::uint8_t>(frames[(i * 4 + y) * 9 + x]));
+                EXPECT_EQ(level * 0x010101, again.GetPixels(x, y));
+            }
+    }
+}
+
+TEST_F(Films, LeaveTheOldFileWhenTheyCannotBeWritten)
+{
+    const QString name = TestFilm();
+    const QByteArray before = FileBytes(name);
+    EXPECT_NE(ErrorOf([&] { MakeImage(nullptr, *MakeSlice(1))->SaveToFile(name); }), "");
+    const IIsobr film = Film(3);
+    QFile(film->KinoFileName()).resize(100);
+    EXPECT_TRUE(ErrorOf([&] { film->SaveToFile(name); }).starts_with("Ошибка создания файла кино \""));
+    EXPECT_EQ(FileBytes(name), before);
+    TIsobr image;
+    EXPECT_TRUE(ErrorOf([&] {
+                    image.LoadFromFile(Name("none.avi"));
+                }).starts_with("Ошибка копирования файла изображения (кино) \""));
+}
+
+TEST_F(Films, GiveStillsWithTheHeaderOfTheirFrame)
+{
+    auto object = TMadeDicom{2, 1, 16}(std::vector<std::uint16_t>{1, 2, 3, 4, 5, 6});
+    TDicomAttributes &data = object->Attributes();
+    data.AddVariant(0x0028, 0x0008, 3);
+    data.AddVariant(0x0008, 0x0018, "1.2.3");
+    data.AddVariant(0x0020, 0x0013, 9);
+    TDicomAttribute &frames = data.Add(0x5200, 0x9230);
+    for (int i = 0; i < 3; ++i) {
+        TDicomAttributes &functions = frames.AddItem();
+        functions.Add(0x0020, 0x9113).AddItem().AddVariant(0x0020, 0x0032, "1\\2\\" + std::to_string(10 * i));
+        functions.Add(0x0020, 0x9116).AddItem().AddVariant(0x0020, 0x0037, "1\\0\\0\\0\\1\\0");
+        TDicomAttributes &window = functions.Add(0x0028, 0x9132).AddItem();
+        window.AddVariant(0x0028, 0x1050, std::to_string(40 + i));
+        window.AddVariant(0x0028, 0x1051, std::to_string(400 + i));
+        TDicomAttributes &rescale = functions.Add(0x0028, 0x9145).AddItem();
+        rescale.AddVariant(0x0028, 0x1052, std::to_string(-100 * i));
+        rescale.AddVariant(0x0028, 0x1053, std::to_string(1 + i));
+        functions.Add(0x0028, 0x9110).AddItem().AddVariant(0x0028, 0x0030, "0.5\\0.25");
+    }
+    const auto film = std::make_shared<TIsobr>();
+    film->LoadDicomImage(*object);
+    ASSERT_EQ(film->KinoFrameCount(), 3);
+    const IIsobr still = film->GetImageFrameFromKino(2);
+    EXPECT_EQ(still->SOPInstanceUID(), "1.2.3.3");
+    EXPECT_EQ(still->DataID().NumberIsobr, 3);
+    EXPECT_EQ(still->DicomHeaderData().NumberImage, 3);
+    EXPECT_EQ(still->DicomHeaderData().ImagePosition.Z, 20);
+    EXPECT_EQ(still->DicomHeaderData().ImageOrientation.ColY, 1);
+    EXPECT_EQ(still->WindowCenter(), 42);
+    EXPECT_EQ(still->WindowWidth(), 402);
+    EXPECT_EQ(still->ScaleX(), 0.25);
+    EXPECT_EQ(still->GetPixels(1, 0), 6 * 3 - 200);
+    EXPECT_EQ(still->DicomDataset()->Attributes().getInteger(0x0028, 0x0008), 1);
+    EXPECT_EQ(film->KinoCurrentFrame(), 2);
+    EXPECT_EQ(film->SOPInstanceUID(), "1.2.3");
+}
