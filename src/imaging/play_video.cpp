@@ -67,11 +67,13 @@ struct ThxPlayVideo::TPipeline {
     bool Start() const
     {
         gst_element_set_state(Pipeline.get(), GST_STATE_PLAYING);
+        // Short films of other formats end without an error: a warning tells of them.
         GstBus *bus = gst_element_get_bus(Pipeline.get());
         GstMessage *message = gst_bus_timed_pop_filtered(
             bus, LongestWait,
-            static_cast<GstMessageType>(GST_MESSAGE_ERROR | GST_MESSAGE_EOS | GST_MESSAGE_ASYNC_DONE));
-        const bool started = message && GST_MESSAGE_TYPE(message) != GST_MESSAGE_ERROR;
+            static_cast<GstMessageType>(GST_MESSAGE_ERROR | GST_MESSAGE_WARNING | GST_MESSAGE_EOS
+                                        | GST_MESSAGE_ASYNC_DONE));
+        const bool started = message && GST_MESSAGE_TYPE(message) == GST_MESSAGE_ASYNC_DONE;
         if (message)
             gst_message_unref(message);
         gst_object_unref(bus);

@@ -128,7 +128,7 @@ TEST_F(DeviceFiles, OtherRawPictures)
     EXPECT_EQ(image.GetPixels(5, 7), 14 * 16 + 10);
 
     const auto g = [](char size) {
-        return QByteArray("abc") + size + QByteArray(8, 'x') + QByteArray("\2ab\0\0\0\0\0\3abc", 13)
+        return QByteArray("abc") + size + QByteArray(8, 'x') + QByteArray("\2ab\0\0\0\0\0\3abc", 12)
                + QByteArray(4, 'x') + Words(128 * 128);
     };
     image.LoadFromFile(Write("a.g1", g(3)));

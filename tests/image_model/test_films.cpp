@@ -18,12 +18,12 @@ protected:
                                  << Name("film.avi"));
         return Name("film.avi");
     }
-    // Of 16 bits, 9 x 4, signed.
-    IIsobr Film(int count) const
+    // Of 16 bits, signed.
+    IIsobr Film(int count, int width = 9, int height = 4) const
     {
         TIsobrItemList frames;
         for (int i = 0; i < count; ++i)
-            frames.Add(MakeImage(nullptr, *MakeSlice(i, 9, 4, 40 * i - 100)));
+            frames.Add(MakeImage(nullptr, *MakeSlice(i, width, height, 40 * i - 100)));
         auto film = std::make_shared<TIsobr>();
         film->CreateImageKinoFromImageList(frames);
         return film;
@@ -112,10 +112,10 @@ TEST_F(Films, AreReadByOthersAsAviFiles)
                                      Name("film.avi")})
                   .trimmed(),
               "9,4,25/1,5");
-    RunProgram("ffmpeg",
-               {"-v", "error", "-i", Name("film.avi"), "-f", "rawvideo", "-pix_fmt", "gray", Name("frames")});
+    RunProgram("ffmpeg", {"-v", "error", "-i", Name("film.avi"), "-f", "rawvideo", "-pix_fmt", "rgb24",
+                          Name("frames")});
     const QByteArray frames = FileBytes(Name("frames"));
-    ASSERT_EQ(frames.size(), 9 * 4 * 5);
+    ASSERT_EQ(frames.size(), 9 * 4 * 5 * 3);
     TIsobr again;
     again.LoadFromFile(Name("film.avi"));
     for (int i = 0; i < 5; ++i) {
@@ -125,7 +125,7 @@ TEST_F(Films, AreReadByOthersAsAviFiles)
         for (int y = 0; y < 4; ++y)
             for (int x = 0; x < 9; ++x) {
                 const int level = levels->GetPixels(x, y);
-                EXPECT_EQ(level, static_cast<std::uint8_t>(frames[(i * 4 + y) * 9 + x]));
+                EXPECT_EQ(level, static_cast<std::uint8_t>(frames[((i * 4 + y) * 9 + x) * 3]));
                 EXPECT_EQ(level * 0x010101, again.GetPixels(x, y));
             }
     }
@@ -136,7 +136,7 @@ TEST_F(Films, LeaveTheOldFileWhenTheyCannotBeWritten)
     const QString name = TestFilm();
     const QByteArray before = FileBytes(name);
     EXPECT_NE(ErrorOf([&] { MakeImage(nullptr, *MakeSlice(1))->SaveToFile(name); }), "");
-    const IIsobr film = Film(3);
+    const IIsobr film = Film(3, 1000, 1000);
     QFile(film->KinoFileName()).resize(100);
     EXPECT_TRUE(ErrorOf([&] { film->SaveToFile(name); }).starts_with("Ошибка создания файла кино \""));
     EXPECT_EQ(FileBytes(name), before);
@@ -148,23 +148,27 @@ TEST_F(Films, LeaveTheOldFileWhenTheyCannotBeWritten)
 
 TEST_F(Films, GiveStillsWithTheHeaderOfTheirFrame)
 {
-    auto object = TMadeDicom{2, 1, 16}(std::vector<std::uint16_t>{1, 2, 3, 4, 5, 6});
+    auto object = TMadeDicom{2, 1, 16}(std::vector<std::uint16_t>{1, 2}, std::vector<std::uint16_t>{3, 4},
+                                       std::vector<std::uint16_t>{5, 6});
     TDicomAttributes &data = object->Attributes();
-    data.AddVariant(0x0028, 0x0008, 3);
     data.AddVariant(0x0008, 0x0018, "1.2.3");
     data.AddVariant(0x0020, 0x0013, 9);
+    const auto put = [](TDicomAttribute &item, std::initializer_list<double> values) {
+        for (int i = 0; const double value : values)
+            item.SetAsFloat(i++, value);
+    };
     TDicomAttribute &frames = data.Add(0x5200, 0x9230);
     for (int i = 0; i < 3; ++i) {
         TDicomAttributes &functions = frames.AddItem();
-        functions.Add(0x0020, 0x9113).AddItem().AddVariant(0x0020, 0x0032, "1\\2\\" + std::to_string(10 * i));
-        functions.Add(0x0020, 0x9116).AddItem().AddVariant(0x0020, 0x0037, "1\\0\\0\\0\\1\\0");
+        put(functions.Add(0x0020, 0x9113).AddItem().Add(0x0020, 0x0032), {1, 2, 10.0 * i});
+        put(functions.Add(0x0020, 0x9116).AddItem().Add(0x0020, 0x0037), {1, 0, 0, 0, 1, 0});
         TDicomAttributes &window = functions.Add(0x0028, 0x9132).AddItem();
         window.AddVariant(0x0028, 0x1050, std::to_string(40 + i));
         window.AddVariant(0x0028, 0x1051, std::to_string(400 + i));
         TDicomAttributes &rescale = functions.Add(0x0028, 0x9145).AddItem();
         rescale.AddVariant(0x0028, 0x1052, std::to_string(-100 * i));
         rescale.AddVariant(0x0028, 0x1053, std::to_string(1 + i));
-        functions.Add(0x0028, 0x9110).AddItem().AddVariant(0x0028, 0x0030, "0.5\\0.25");
+        put(functions.Add(0x0028, 0x9110).AddItem().Add(0x0028, 0x0030), {0.5, 0.25});
     }
     const auto film = std::make_shared<TIsobr>();
     film->LoadDicomImage(*object);

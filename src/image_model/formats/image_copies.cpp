@@ -154,7 +154,8 @@ IIsobr TIsobr::GetImageFrameFromKino(int frame)
         copy->FIsobrData.WWidth = own.getInteger(0x0028, 0x1051);
     }
     const TDicomAttribute *spacing = FindFrameFunction(own, 0x0028, 0x0030);
-    if (spacing && copy->FScaleX == 1 && copy->FScaleY == 1) {
+    const bool isCalibrated = copy->FScaleX != 1 || copy->FScaleY != 1;
+    if (!isCalibrated && spacing && spacing->GetAsFloat(0) > 0 && spacing->GetAsFloat(1) > 0) {
         copy->FScaleX = spacing->GetAsFloat(1);
         copy->FScaleY = spacing->GetAsFloat(0);
     }
