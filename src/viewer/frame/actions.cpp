@@ -27,6 +27,8 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actIsmerVolume", Switch, "volume", "Измерение объёма"},
     {"actCalibration", MouseTool, "calibration", "Калибровка изображения (установка эталона)"},
     {"actDeleteIsmer", Command, "delete_measurements", "Удаление измерений"},
+    {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},
+    {"actMPRSave", Command, "mpr_save", "Запись серии MPR в локальную БД"},
     {"actSetup", Command, "settings", "Установки (настройки)"},
 }};
 

@@ -19,6 +19,8 @@ enum TViewerAction : std::uint8_t {
     actIsmerVolume,
     actCalibration,
     actDeleteIsmer,
+    actMPR,
+    actMPRSave,
     actSetup,
     ViewerActionCount
 };

@@ -4,6 +4,7 @@
 #include "image_model/image/cursors.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/measuring_actions.h"
+#include "viewer/frame/mpr_actions.h"
 #include "viewer/frame/setup_menu.h"
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"
@@ -64,6 +65,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FPanelIsobr = std::make_unique<TfrmPanelImageAll>(this, *this, &FIsobrList, PanelOptions(settings));
     CreatePanels(settings.PanelsConfig);
     FMeasuringActions = std::make_unique<TMeasuringActions>(FActions, *FPanelIsobr);
+    FMPRActions = std::make_unique<TMPRActions>(FActions, *FPanelIsobr, *FStatusLine->ImageProgress);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
@@ -111,7 +113,7 @@ QWidget *TframeAnalisIsobr::CreateButtons()
         buttons->addAction(&action);
         if (action.menu())
             AttachMenu(*static_cast<QToolButton *>(buttons->widgetForAction(&action)), *action.menu());
-        if (action.isCheckable())
+        if (action.isCheckable() && i != actMPR)
             ConnectHandler(&action, &QAction::toggled, this, [this](bool on) {
                 if (on)
                     ppmSetup->ShowMeasurements();
@@ -133,6 +135,17 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
                              !panel->ActiveImage() || !panel->ActiveImage()->IsobrView());
         UpdatePixelValue();
     }
+}
+
+QMenu *TframeAnalisIsobr::GetSelectPopupMenu(TPanelImage *panel)
+{
+    return panel->PanelImageOwner() == FPanelIsobr.get() && FPanelIsobr->HasMPR() ? &FMPRActions->SelectMenu()
+                                                                                  : nullptr;
+}
+
+void TframeAnalisIsobr::ImageDblClick(TImageView *view)
+{
+    FPanelIsobr->MouseDblClick(*view);
 }
 
 // The mouse rests, but over another pixel.

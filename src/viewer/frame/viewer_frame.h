@@ -17,6 +17,7 @@
 class QLabel;
 class TFormMessage;
 class TMeasuringActions;
+class TMPRActions;
 class TSetupMenu;
 class TStatusLine;
 struct TPanelsConfig;
@@ -43,7 +44,7 @@ public:
                            TViewMouseEvent &event) override;
     void GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &event) override;
     void GetMouseUpEvent(bool &, TViewMouseEvent &) override {}
-    QMenu *GetSelectPopupMenu(TPanelImage *) override { return nullptr; }
+    QMenu *GetSelectPopupMenu(TPanelImage *panel) override;
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}
     QString GetKlinikaName() override { return FDataModule.GetKlinikaName(); }
     bool ImageSizeZoomWindowLevelPrintered() override
@@ -56,7 +57,7 @@ public:
     bool GetSinchroScroll() override { return false; }
     void ShowPixelValue(int x, int y, TImageView *view) override;
     bool GetSliceLineVisible() override { return false; }
-    void ImageDblClick(TImageView *) override {}
+    void ImageDblClick(TImageView *view) override;
     int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) override;
     QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool) override;
     void MeasuringToolCreated(ThxCustomMeasuringTool *tool) override;
@@ -100,6 +101,7 @@ private:
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
     TSetupMenu *ppmSetup = nullptr;
     std::unique_ptr<TMeasuringActions> FMeasuringActions;
+    std::unique_ptr<TMPRActions> FMPRActions;
     QPointer<TImageView> FPixelView; // whose pixel the status line shows
     QPoint FPixelPos;
     int FWheelDelta = 0; // not yet a whole notch

@@ -89,6 +89,7 @@ protected:
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
     void mouseDoubleClickEvent(QMouseEvent *event) override;
+    bool HasMeasuringTool() const { return MeasuringTool(); } // which has the mouse
 
 private:
     void TakePixels();

@@ -79,6 +79,11 @@ void TPanelImage::RebuildImageViews()
     ScrollImages(pos);
 }
 
+TImageView *TPanelImage::CreateImageView()
+{
+    return new TImageView(this);
+}
+
 void TPanelImage::CreateImageViews(int count)
 {
     while (ImageViewCount() > count) {
@@ -89,7 +94,7 @@ void TPanelImage::CreateImageViews(int count)
         view->deleteLater(); // a click on it may have asked for the new grid
     }
     while (ImageViewCount() < count) {
-        FImageView.push_back(new TImageView(this));
+        FImageView.push_back(CreateImageView());
         FImageView.back()->show();
     }
 }

@@ -138,6 +138,7 @@ public:
 protected:
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
+    virtual TImageView *CreateImageView();
 
 private:
     void CreateScrollBar();

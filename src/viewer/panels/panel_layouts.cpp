@@ -130,6 +130,20 @@ void TPanelsConfig::SaveToStream(TByteStream &stream) const
     }
 }
 
+const TPanelsMPRConfig &TPanelsMPRConfig::Preset(int mode)
+{
+    constexpr double third = 1.0 / 3, twoThirds = 2.0 / 3;
+    constexpr std::uint8_t axial = 0, sagittal = 1, coronary = 2;
+    static const TPanelsMPRConfig presets[PresetCount] = {
+        {0, {0.5, 0.5}, {twoThirds, third}, {{{axial, 2, 1}, {coronary, 1, 1}}, {{}, {sagittal, 1, 1}}}},
+        {1, {0.5, 0.5}, {third, twoThirds}, {{{coronary, 1, 1}, {axial, 2, 1}}, {{sagittal, 1, 1}, {}}}},
+        {2, {twoThirds, third}, {0.5, 0.5}, {{{axial, 1, 2}, {}}, {{coronary, 1, 1}, {sagittal, 1, 1}}}},
+        {3, {third, twoThirds}, {0.5, 0.5}, {{{coronary, 1, 1}, {sagittal, 1, 1}}, {{axial, 1, 2}, {}}}},
+        {4, {1}, {third, third, third}, {{{axial, 1, 1}, {coronary, 1, 1}, {sagittal, 1, 1}}}},
+        {5, {third, third, third}, {1}, {{{axial, 1, 1}}, {{coronary, 1, 1}}, {{sagittal, 1, 1}}}}};
+    return presets[mode];
+}
+
 void TPanelsMPRConfig::LoadFromStream(TByteStream &stream)
 {
     *this = LoadOrDefault(stream, &ReadMPR);

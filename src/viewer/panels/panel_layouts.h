@@ -35,6 +35,9 @@ struct TPanelsMPRConfig {
     std::vector<double> RowHeights{0.5, 0.5}, ColWidths{2.0 / 3, 1.0 / 3}; // shares of the whole
     std::vector<std::vector<TPanelMPRConfigItem>> PanelMPRConfigItem{{{0, 2, 1}, {2, 1, 1}}, {{}, {1, 1, 1}}};
 
+    static constexpr int PresetCount = 6;
+    static const TPanelsMPRConfig &Preset(int mode);
+
     void LoadFromStream(TByteStream &stream);
     void SaveToStream(TByteStream &stream) const;
     bool operator==(const TPanelsMPRConfig &) const = default;

@@ -42,6 +42,7 @@ void TfrmPanelImageAll::SetIsobrList(TIsobrList *value)
 {
     if (value == FIsobrList)
         return;
+    HideMPR();
     ClearPanelAll();
     FIsobrList = value;
     LoadPanelsDefault();

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "viewer/panels/panel_image.h"
+#include "viewer/panels/mpr/panel_image_mpr.h"
+#include "viewer/panels/panel_layouts.h"
 
 #include <QPointer>
 
@@ -52,6 +53,22 @@ public:
     // The clicked series alone in the whole area, and back.
     void MouseDblClick(TImageView &view);
 
+    // Multiplanar reconstruction: three planes through the series of the active panel take the
+    // place of all panels until HideMPR. False, and nothing changes, without two parallel slices;
+    // raises when the volume cannot be built.
+    bool ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout);
+    void HideMPR(); // the panels come back as they were
+    bool HasMPR() const { return FMPRVolume != nullptr; }
+    void SetSmotrModeMPR(std::uint8_t mode); // one of the layouts 0 to 5
+    std::uint8_t SaveMPRViewMode() const { return FSaveMPRViewMode; }
+    TPanelImageMPR *GetPanelMPR(TPanelTypeMPR type) const; // null without MPR
+    void SetMPRSlice(TPanelTypeMPR type);                  // into the place of the active panel
+    IIsobr GetImageRefMPR() const;                         // that shows where the active plane lies
+    void SetMPRMode(TMPRMode mode);
+    void SetSliceMPRThickness(bool isDefault, double value); // in millimetres
+    double SliceMPRThickness() const { return FMPRVolume ? FMPRVolume->SliceThickness() : 0; }
+    void PrepareSaveConfig(TPanelsMPRConfig &layout) const; // stays as it is without MPR
+
     TPanelImage *GetActivePanel() override { return FActivePanel; }
     void SetActivePanel(TPanelImage *panel) override;
     TIsobrList *GetIsobrList() override { return FIsobrList; }
@@ -100,6 +117,10 @@ private:
     void ReLoadPanels(const std::vector<TPanelImage *> &panels);
     std::optional<ThxPoint3D> ActiveImagePoint() const; // its centre in the patient
 
+    void CreatePanelsMPR(const std::shared_ptr<ThxMPRVolume> &volume);
+    void ArrangePanelsMPR(const TPanelsMPRConfig &layout);
+    void ShowWholeImagesMPR();
+    void ShowPanelAloneMPR(TPanelImage *panel); // null: all three
     void ShowPanelAlone(TPanelImage &panel, int index); // its series, at that item
     bool ShowNeighbourSerii(TPanelImage &panel, const TIsobr &image, int step);
 
@@ -124,6 +145,11 @@ private:
     TPanelImage *FActivePanel = nullptr;
     std::vector<TPanelGrid> FPanelsAside; // the last ones come back first
     bool FPanelsChanging = false;         // they don't lead each other meanwhile
+
+    std::shared_ptr<ThxMPRVolume> FMPRVolume;
+    std::shared_ptr<TMPRPlanes> FMPRPlanes;
+    TPanelImage *FPanelMPRAlone = nullptr; // fills the area
+    std::uint8_t FSaveMPRViewMode = 0;
 
     bool FSynchroScroll = false, F3DCursorVisible = false;
     QPointer<TPanelImage> FStartSynchroScrollPanel; // that the others keep their distance from

@@ -23,6 +23,7 @@ void TfrmPanelImageAll::SetColRowCount(int cols, int rows, int imageCols, int im
 {
     cols = std::max(cols, 1);
     rows = std::max(rows, 1);
+    HideMPR();
     if (cols == ColCount() && rows == RowCount())
         return;
     BuildPanels(cols, rows, imageCols, imageRows, mode);
@@ -155,7 +156,8 @@ std::vector<std::vector<TPanelImage *>> TfrmPanelImageAll::SeriesPanels() const
     std::vector<std::vector<TPanelImage *>> grids;
     for (const TPanelGrid &grid : FPanelsAside)
         grids.push_back(grid.Panels);
-    grids.push_back(FImagePanels);
+    if (!HasMPR())
+        grids.push_back(FImagePanels);
     return grids;
 }
 
@@ -218,6 +220,10 @@ QRect TfrmPanelImageAll::CellRect(std::size_t row, std::size_t col) const
 // Whole pixels leave a rest, which goes to both sides.
 void TfrmPanelImageAll::ArrangePanels()
 {
+    if (FPanelMPRAlone) {
+        FPanelMPRAlone->setGeometry(rect());
+        return;
+    }
     QRect all;
     ForEachCell([&](TPanelImage &, std::size_t row, std::size_t col) { all |= CellRect(row, col); });
     const QPoint offset((width() - all.width()) / 2, (height() - all.height()) / 2);

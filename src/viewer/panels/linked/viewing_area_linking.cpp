@@ -89,6 +89,10 @@ void TfrmPanelImageAll::SetShowSliceLine(const IIsobr &image)
 void TfrmPanelImageAll::MouseDblClick(TImageView &view)
 {
     TPanelImage &clicked = *view.ParentPanel();
+    if (HasMPR()) {
+        ShowPanelAloneMPR(FPanelMPRAlone ? nullptr : &clicked);
+        return;
+    }
     if (std::ranges::find(FImagePanels, &clicked) == FImagePanels.end())
         return;
     const bool isSingle = FImagePanels.size() == 1 && clicked.ImageViewCount() == 1;

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "viewer/frame/actions.h"
+
+#include <QMenu>
+
+#include <functional>
+
+class QProgressBar;
+class TfrmPanelImageAll;
+
+// Multiplanar reconstruction: its button with the projections of thick slices, the choice of
+// the plane for the active panel, and the way of its pictures into the study.
+class TMPRActions : public QObject {
+public:
+    TMPRActions(const TViewerActions &actions, TfrmPanelImageAll &panels, QProgressBar &progress);
+
+    // Called before the mode begins with false, and after it has ended, or could not begin,
+    // with true.
+    std::function<void(bool leaving)> OnSwitchViewMode;
+    void Leave(); // for what needs the usual panels
+
+    QMenu &SelectMenu() { return ppmSelectMPR; } // of the images, while the mode is on
+
+private:
+    void Switch(bool on);
+    bool Enter();
+    void SwitchViewMode(bool leaving);
+    void SaveSeries();
+
+    const TViewerActions &FActions;
+    TfrmPanelImageAll &FPanels;
+    QProgressBar &FProgress;
+    QMenu ppmMPRMode, ppmSelectMPR;
+    QActionGroup *const FModes;
+};

@@ -1,0 +1,194 @@
+#include "image_model/geometry/patient_space.h"
+#include "image_model/image/image_routines.h"
+#include "viewer/panels/mpr/image_view_mpr.h"
+#include "viewer/viewing_area_window.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A head-first study with one bright point.
+class MPRViews : public testing::Test {
+protected:
+    static constexpr int Side = 64, Slices = 30, PointX = 40, PointY = 24, PointSlice = 12;
+
+    MPRViews()
+    {
+        for (int number = 1; number <= Slices; ++number)
+            W.Load({.NumberIsobr = number,
+                    .Width = Side,
+                    .Height = Side,
+                    .PixelSpacing = 1,
+                    .Value = [number](int x, int y) {
+                        return x == PointX && y == PointY && number == PointSlice ? 1000 : 40;
+                    }});
+    }
+
+    bool Show() { return W.Area.ShowMPR(mmAverage, {}); }
+    TImageView &View(TPanelTypeMPR type) { return *W.Area.GetPanelMPR(type)->ImageView(0); }
+
+    static QPointF ToCanvas(TImageView &view, TPointF pixel)
+    {
+        const TImageViewArea &area = view.IsobrData()->ImageViewArea;
+        return {area.ImageViewPos.X + (pixel.X + 0.5) * area.Zoom,
+                area.ImageViewPos.Y + (pixel.Y + 0.5) * area.Zoom};
+    }
+
+    // Where the lines of the two other planes cross in the patient.
+    ThxPoint3D Crossing(TPanelTypeMPR type)
+    {
+        const auto &lines = Planes(type);
+        TPointF pixel;
+        EXPECT_TRUE(LinesIntersection(lines[0].Line().P1(), lines[0].Line().P2(), lines[1].Line().P1(),
+                                      lines[1].Line().P2(), pixel));
+        const TImagePlacement place = GetImagePlacement(*View(type).IsobrView());
+        return PixelToPatientPoint(place.ImagePosition, place.ImageOrientation, pixel.X, pixel.Y,
+                                   place.ScaleX, place.ScaleY);
+    }
+    const std::array<ThxLineMPR, 2> &Planes(TPanelTypeMPR type)
+    {
+        return static_cast<TImageViewMPR &>(View(type)).Planes()->LinesIn(type);
+    }
+
+    // Three planes have one point in common, which all views must agree on.
+    void ExpectOneCrossing()
+    {
+        const ThxPoint3D axial = Crossing(ptAxial);
+        EXPECT_LT(ThxPoint3D::GetDistance(axial, Crossing(ptSagital)), 0.01);
+        EXPECT_LT(ThxPoint3D::GetDistance(axial, Crossing(ptCoronary)), 0.01);
+    }
+
+    void DragLine(TPanelTypeMPR type, double along, QPoint way)
+    {
+        const ThxLine2D &line = Planes(type)[1].Line();
+        const QPoint from = ToCanvas(View(type), MakePointF(line.X1 + (line.X2 - line.X1) * along,
+                                                            line.Y1 + (line.Y2 - line.Y1) * along))
+                                .toPoint();
+        W.Window.Drag(View(type), from, {from + way / 2, from + way}, Qt::LeftButton);
+    }
+
+    TViewingAreaWindow W;
+};
+
+} // namespace
+
+TEST_F(MPRViews, LinesMeetWhereThePlanesDo)
+{
+    ASSERT_TRUE(Show());
+    ExpectOneCrossing();
+
+    // Brought to the bright point, all three show it where their lines cross.
+    for (const TPanelTypeMPR type : AllPanelTypesMPR) {
+        TPanelImageMPR &panel = *W.Area.GetPanelMPR(type);
+        int brightest = 0, found = -1;
+        for (int pos = 0; pos <= panel.ScrollBar().MaxActual(); ++pos) {
+            panel.ScrollBar().setValue(pos);
+            TIsobr &image = *panel.Image();
+            for (int y = 0; y < image.Height(); ++y)
+                for (int x = 0; x < image.Width(); ++x)
+                    if (image.GetPixels(x, y) > brightest) {
+                        brightest = image.GetPixels(x, y);
+                        found = pos;
+                    }
+        }
+        EXPECT_EQ(brightest, 1000);
+        panel.ScrollBar().setValue(found);
+    }
+    for (const TPanelTypeMPR type : AllPanelTypesMPR) {
+        const ThxPoint3D point = Crossing(type);
+        EXPECT_LT(ThxPoint3D::GetDistance(point, {PointX, PointY, 2.0F * PointSlice}), 0.01);
+        const TNearestPixel pixel = PatientPointToPixel(point, GetImagePlacement(*View(type).IsobrView()));
+        EXPECT_EQ(View(type).IsobrView()->GetPixels(pixel.Column, pixel.Row), 1000);
+    }
+
+    const ThxPoint3D before = Crossing(ptAxial);
+    DragLine(ptAxial, 0.1, {60, 40}); // a circle: turns
+    ExpectOneCrossing();
+    DragLine(ptAxial, 0.35, {30, 30}); // the body: moves
+    ExpectOneCrossing();
+    DragLine(ptCoronary, 0.9, {-30, 40});
+    ExpectOneCrossing();
+    W.Area.GetPanelMPR(ptSagital)->ScrollImages(20);
+    W.Area.GetPanelMPR(ptCoronary)->ScrollImages(33);
+    ExpectOneCrossing();
+    EXPECT_GT(ThxPoint3D::GetDistance(before, Crossing(ptAxial)), 3);
+}
+
+TEST_F(MPRViews, StandUpright)
+{
+    ASSERT_TRUE(Show());
+    const auto letters = [&](TPanelTypeMPR type) {
+        const TOrientationLetters found =
+            GetOrientationLetters(View(type).IsobrView()->DicomHeaderData().ImageOrientation, {});
+        return std::string{found.Left, found.Right, found.Top, found.Bottom};
+    };
+    EXPECT_EQ(letters(ptAxial), "RLAP");
+    EXPECT_EQ(letters(ptCoronary), "RLSI");
+    EXPECT_EQ(letters(ptSagital), "APSI");
+}
+
+TEST_F(MPRViews, GiveTheLayoutBack)
+{
+    W.Load(2, 3);
+    W.Area.SetColRowCount(2, 1, 1, 1, aldView);
+    W.Panel(0).ScrollImages(7);
+    const std::string series = W.Series(), shown = W.Shown();
+    ASSERT_TRUE(Show());
+    EXPECT_EQ(W.Area.ImagePanels().size(), 3);
+    EXPECT_FALSE(Show());
+    W.Load({.NumberSerii = 2, .NumberIsobr = 4});
+    W.Area.MouseDblClick(View(ptCoronary));
+    EXPECT_TRUE(View(ptAxial).parentWidget()->isHidden());
+    EXPECT_EQ(View(ptCoronary).parentWidget()->size(), W.Area.size());
+    W.Area.HideMPR();
+    EXPECT_EQ(W.Series(), series);
+    EXPECT_EQ(W.Shown(), shown);
+    EXPECT_EQ(W.Panel(1).IsobrListPanel().Count(), 4);
+
+    W.Panel(1).SetActive(true); // a series of one slice has no volume
+    W.Load(3, 1);
+    W.Panel(1).SetVisibleSerii(W.Window.List, W.Window.List.Images().back()->SeriesID());
+    EXPECT_FALSE(Show());
+    EXPECT_EQ(W.Area.ImagePanels().size(), 2);
+}
+
+TEST_F(MPRViews, KeepTheArrangementOfTheUser)
+{
+    ASSERT_TRUE(Show());
+    TPanelsMPRConfig layout;
+    W.Area.PrepareSaveConfig(layout);
+    EXPECT_EQ(layout, TPanelsMPRConfig::Preset(0));
+    W.Area.SetMPRSlice(ptSagital);
+    W.Area.PrepareSaveConfig(layout);
+    EXPECT_EQ(layout.PanelMPRConfigItem,
+              (decltype(layout.PanelMPRConfigItem){{{1, 2, 1}, {2, 1, 1}}, {{}, {0, 1, 1}}}));
+    W.Area.HideMPR();
+    ASSERT_TRUE(W.Area.ShowMPR(mmMax, layout));
+    EXPECT_GT(W.Area.GetPanelMPR(ptSagital)->height(), W.Area.GetPanelMPR(ptAxial)->height());
+    for (int mode = 0; mode < TPanelsMPRConfig::PresetCount; ++mode) {
+        W.Area.SetSmotrModeMPR(static_cast<std::uint8_t>(mode));
+        W.Area.PrepareSaveConfig(layout);
+        EXPECT_EQ(layout, TPanelsMPRConfig::Preset(mode));
+    }
+}
+
+TEST_F(MPRViews, FollowThicknessAndMode)
+{
+    ASSERT_TRUE(Show());
+    const auto positions = [&] {
+        std::vector<int> result;
+        for (const TPanelTypeMPR type : AllPanelTypesMPR)
+            for (const int value :
+                 {W.Area.GetPanelMPR(type)->ScrollBar().MaxActual(), W.Area.GetPanelMPR(type)->ScrollPos()})
+                result.push_back(value);
+        return result;
+    };
+    EXPECT_EQ(positions(), (std::vector{57, 29, 63, 32, 63, 32}));
+    W.Area.SetSliceMPRThickness(false, 4);
+    EXPECT_EQ(positions(), (std::vector{14, 7, 16, 8, 16, 8}));
+    const int number = View(ptAxial).IsobrView()->DataID().NumberIsobr;
+    W.Area.SetMPRMode(mmMax);
+    EXPECT_EQ(View(ptAxial).IsobrView()->DataID().NumberIsobr, number);
+    W.Area.SetSliceMPRThickness(false, 1e9);
+    EXPECT_EQ(View(ptAxial).IsobrView()->GetPixels(PointX, PointY), 1000);
+}
