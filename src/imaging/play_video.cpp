@@ -51,11 +51,12 @@ void InitLibrary()
 struct ThxPlayVideo::TPipeline {
     explicit TPipeline(const QString &fileName) : Pipeline(gst_parse_launch(PipelineText, nullptr))
     {
-        if (!Pipeline)
-            throw std::runtime_error("GStreamer: videoconvert, decodebin, appsink");
-        const TElement file(gst_bin_get_by_name(GST_BIN(Pipeline.get()), "file"));
+        const TElement file(Pipeline ? gst_bin_get_by_name(GST_BIN(Pipeline.get()), "file") : nullptr);
+        if (file)
+            Frames.reset(gst_bin_get_by_name(GST_BIN(Pipeline.get()), "frames"));
+        if (!Frames)
+            throw std::runtime_error("Для чтения кино нужны модули GStreamer (base и good).");
         g_object_set(file.get(), "location", QFile::encodeName(fileName).constData(), nullptr);
-        Frames.reset(gst_bin_get_by_name(GST_BIN(Pipeline.get()), "frames"));
     }
     ~TPipeline()
     {
@@ -160,10 +161,11 @@ void ThxPlayVideo::Convert(const QString &fileName)
     static std::atomic<int> number = 0;
     FConvertedFile = TempFolder() + "/video" + QString::number(++number) + ".avi";
     QProcess program;
+    // Not packed: packing noise takes many times longer and saves a third.
     program.start("ffmpeg", {"-nostdin", "-v", "error", "-protocol_whitelist", "file", "-i",
                              "file:" + QFileInfo(fileName).absoluteFilePath(), "-map", "0:v:0", "-fps_mode",
-                             "passthrough", "-vf", "setpts=N/FRAME_RATE/TB", "-c:v", "png", "-pix_fmt",
-                             "rgb24", "-y", "file:" + FConvertedFile});
+                             "passthrough", "-vf", "setpts=N/FRAME_RATE/TB,format=rgb24,format=bgr24", "-c:v",
+                             "rawvideo", "-y", "file:" + FConvertedFile});
     if (!program.waitForStarted()) {
         Stop();
         throw std::runtime_error("Для чтения файла кино \"" + fileName.toStdString()
