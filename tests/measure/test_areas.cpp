@@ -3,6 +3,8 @@
 #include "measure/areas/outlined_areas.h"
 #include "measure/areas/round_areas.h"
 
+#include "image_model/image/isobr_list.h"
+
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -122,6 +124,27 @@ TEST_F(Areas, FiguresFollowPixelsSpacingAndTurns)
     EXPECT_DOUBLE_EQ(area.Depth(), 7);
     Drag({20, 40}, {25, 45});
     EXPECT_DOUBLE_EQ(area.Depth(), 5) << "the typed depth was for the old place";
+}
+
+TEST_F(Areas, FiguresAreThoseOfTheFilmsFrameOnTheScreenAtEveryZoom)
+{
+    TIsobrItemList frames;
+    for (const std::uint8_t value : {10, 90}) {
+        const auto frame = std::make_shared<TIsobr>();
+        ASSERT_TRUE(frame->CreateIsobrBuffer(400, 300, 8));
+        std::fill_n(frame->BitsPtr(), frame->SizeIsobr(), value);
+        frames.Add(frame);
+    }
+    Image.CreateImageKinoFromImageList(frames);
+    for (const double zoom : {0.25, 1.0, 7.0}) {
+        Area.Zoom = zoom;
+        auto &area = DrawByDrags<TCustomArea>(ThxAreaRectAngle::ID, {{20, 40}, {60, 80}});
+        for (const int frame : {1, 0}) {
+            Image.MoveImageFrameFromKino(frame);
+            EXPECT_EQ(area.Statistics().Density, frame == 1 ? 90 : 10) << zoom;
+            EXPECT_EQ(area.PixelCount(), 41 * 41) << zoom;
+        }
+    }
 }
 
 TEST_F(Areas, ARectangleIsDraggedByAnyCorner)
