@@ -114,6 +114,19 @@ TEST_F(MPRViews, LinesMeetWhereThePlanesDo)
     EXPECT_GT(ThxPoint3D::GetDistance(before, Crossing(ptAxial)), 3);
 }
 
+TEST_F(MPRViews, GetSmallerByTheirEndsButNeverInsideOut)
+{
+    ASSERT_TRUE(Show());
+    const ThxLine2D line = Planes(ptAxial)[1].Line();
+    const double zoom = View(ptAxial).IsobrData()->ImageViewArea.Zoom;
+    const QPointF length(zoom * (line.X2 - line.X1), zoom * (line.Y2 - line.Y1));
+    DragLine(ptAxial, 0.01, (length * 0.25).toPoint());
+    EXPECT_NEAR(View(ptSagital).IsobrView()->Width(), Side * 0.75, 2);
+    ExpectOneCrossing();
+    DragLine(ptAxial, 0.01, (length * 0.9).toPoint());
+    EXPECT_GE(View(ptSagital).IsobrView()->Width(), 1);
+}
+
 TEST_F(MPRViews, StandUpright)
 {
     ASSERT_TRUE(Show());

@@ -104,31 +104,35 @@ bool TMPRActions::Enter()
     return false;
 }
 
-// Every position of the active panel becomes an image of the study.
 void TMPRActions::SaveSeries()
 {
     TPanelImage *const panel = FPanels.ActivePanel();
     if (!FPanels.HasMPR() || !panel)
         return;
-    const int position = panel->ScrollPos(), count = panel->ScrollBar().MaxActual();
-    struct TRestore {
-        TPanelImage &Panel;
-        QProgressBar &Progress;
-        const int Position;
-        ~TRestore()
-        {
-            Progress.hide();
-            Panel.ScrollImages(Position);
-            QGuiApplication::restoreOverrideCursor();
-        }
-    } const restore{*panel, FProgress, position};
+    const int position = panel->ScrollPos();
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    FProgress.setRange(0, count);
+    FProgress.setRange(0, panel->ScrollBar().MaxActual());
+    FProgress.setValue(0);
     FProgress.show();
-    for (int i = 0; i < count; ++i) {
-        panel->ScrollImages(i);
-        panel->ImageView(0)->repaint();
-        const IIsobr copy = panel->ImageView(0)->IsobrView()->CloneIsobr();
+    std::exception_ptr error;
+    try {
+        SavePositions(*panel);
+    } catch (...) {
+        error = std::current_exception();
+    }
+    FProgress.hide();
+    QGuiApplication::restoreOverrideCursor();
+    panel->ScrollImages(position);
+    if (error)
+        std::rethrow_exception(error);
+}
+
+// Each becomes an image of the study.
+void TMPRActions::SavePositions(TPanelImage &panel)
+{
+    for (int i = 0; i < panel.ScrollBar().MaxActual(); ++i) {
+        panel.ScrollImages(i);
+        const IIsobr copy = panel.ImageView(0)->IsobrView()->CloneIsobr();
         if (FPanels.GetIsobrList()->AddNewIsobr(copy, false, 0) >= 0) {
             copy->Protocol()->LocalDB().SaveImageTemp(*copy);
             copy->ReleaseImgRef();

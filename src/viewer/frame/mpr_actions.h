@@ -8,6 +8,7 @@
 
 class QProgressBar;
 class TfrmPanelImageAll;
+class TPanelImage;
 
 // Multiplanar reconstruction: its button with the projections of thick slices, the choice of
 // the plane for the active panel, and the way of its pictures into the study.
@@ -27,6 +28,7 @@ private:
     bool Enter();
     void SwitchViewMode(bool leaving);
     void SaveSeries();
+    void SavePositions(TPanelImage &panel);
 
     const TViewerActions &FActions;
     TfrmPanelImageAll &FPanels;

@@ -120,7 +120,7 @@ private:
     void CreatePanelsMPR(const std::shared_ptr<ThxMPRVolume> &volume);
     void ArrangePanelsMPR(const TPanelsMPRConfig &layout);
     void ShowWholeImagesMPR();
-    void ShowPanelAloneMPR(TPanelImage *panel); // null: all three
+    void ShowPanelAloneMPR(TPanelImage *panel);         // null: all three
     void ShowPanelAlone(TPanelImage &panel, int index); // its series, at that item
     bool ShowNeighbourSerii(TPanelImage &panel, const TIsobr &image, int step);
 

@@ -1,0 +1,46 @@
+#include "viewer/panels/scroll_bar.h"
+#include "viewer/panels/viewing_area.h"
+#include "viewer/viewer_window.h"
+
+#include <set>
+
+namespace {
+
+class MPRActions : public ViewerWindow {};
+
+} // namespace
+
+TEST_F(MPRActions, PutAReconstructedSeriesIntoTheStudy)
+{
+    Open(6);
+    WaitForImages();
+    const TViewerActions &actions = Frame().Actions();
+    TfrmPanelImageAll &panels = Frame().ImagesPanel();
+    Panel().ScrollImages(0); // the scout has no neighbours
+    actions[actMPR].trigger();
+    EXPECT_FALSE(actions[actMPR].isChecked());
+    EXPECT_FALSE(actions[actMPRSave].isVisible());
+
+    Panel().ScrollImages(3);
+    actions[actMPR].trigger();
+    ASSERT_TRUE(panels.HasMPR());
+    panels.GetPanelMPR(ptCoronary)->SetActive(true);
+    const int loaded = Frame().Images().Count(), position = Panel().ScrollPos(),
+              positions = Panel().ScrollBar().MaxActual();
+    actions[actMPRSave].trigger();
+    EXPECT_EQ(Frame().Images().Count(), loaded + positions);
+    EXPECT_EQ(Panel().ScrollPos(), position);
+
+    actions[actMPR].trigger();
+    EXPECT_FALSE(panels.HasMPR());
+    EXPECT_EQ(Panel().ScrollPos(), 3);
+    EXPECT_EQ(Panel().IsobrListPanel().Count(), loaded + positions);
+    std::set<QString> uids;
+    for (const IIsobr &image : Frame().Images().Images()) {
+        const TImgRef pixels(*image);
+        EXPECT_TRUE(image->BitsPtr());
+        uids.insert(image->SOPInstanceUID());
+        EXPECT_LE(image->SOPInstanceUID().size(), 64);
+    }
+    EXPECT_EQ(uids.size(), static_cast<std::size_t>(loaded + positions));
+}
