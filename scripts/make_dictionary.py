@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes src/dicom/dictionary_table.inc from the tables in scripts/dictionary/.
+"""Writes src/dicom/dictionary/dictionary_table.inc from the tables in scripts/dictionary/.
 
 standard_elements.tsv  the published data elements; replace it by a newer edition at will
 own_elements.tsv       private and retired elements, and where this system's VR, name or
@@ -54,7 +54,7 @@ def read_elements():
 
 
 def main():
-    with open(ROOT / 'src/dicom/dictionary_table.inc', 'w', encoding='utf-8') as out:
+    with open(ROOT / 'src/dicom/dictionary/dictionary_table.inc', 'w', encoding='utf-8') as out:
         out.write('// Written by scripts/make_dictionary.py: change its tables, not this file.\n')
         for position, (tag, row) in enumerate(sorted(read_elements().items())):
             vr, description, vm, fixed_id = row

@@ -1,9 +1,9 @@
 #include "dicom/dataset.h"
 
+#include "dicom/encoding/wire_format.h"
 #include "dicom/new_uid.h"
 #include "dicom/pixel_data.h"
 #include "dicom/uid_registry.h"
-#include "dicom/wire_format.h"
 #include "imaging/dicom_image.h"
 #include "imaging/frame.h"
 #include "platform/byte_text.h"

@@ -1,6 +1,6 @@
 #include "dicom/dataset.h"
 
-#include "dicom/wire_format.h"
+#include "dicom/encoding/wire_format.h"
 #include "platform/byte_text.h"
 
 #include <stdexcept>

@@ -1,7 +1,7 @@
 #include "dicom/element.h"
 
 #include "dicom/element_list.h"
-#include "dicom/value_text.h"
+#include "dicom/encoding/value_text.h"
 #include "imaging/frame.h"
 #include "platform/rounding.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dicom/dictionary.h"
+#include "dicom/dictionary/dictionary.h"
 #include "dicom/ob_stream.h"
 #include "platform/date_time.h"
 

@@ -1,6 +1,6 @@
 #include "dicom/element_list.h"
 
-#include "dicom/dicom_stream.h"
+#include "dicom/encoding/dicom_stream.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
-#include "dicom/dicom_stream.h"
 #include "dicom/element_list.h"
+#include "dicom/encoding/dicom_stream.h"
+#include "dicom/encoding/wire_format.h"
 #include "dicom/pixel_data.h"
-#include "dicom/wire_format.h"
 #include "imaging/frame.h"
 #include "platform/errors.h"
 

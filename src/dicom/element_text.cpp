@@ -1,6 +1,6 @@
 #include "dicom/element.h"
 #include "dicom/element_list.h"
-#include "dicom/value_text.h"
+#include "dicom/encoding/value_text.h"
 #include "imaging/frame.h"
 #include "platform/code_page.h"
 #include "platform/locale_text.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "dicom/dicom_stream.h"
 #include "dicom/element_list.h"
+#include "dicom/encoding/dicom_stream.h"
 
 // The values of OB, OW and UN elements and the frames of pixel data, read and written.
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dicom/hash_list.h"
+#include "dicom/dictionary/hash_list.h"
 #include "dicom/transfer_syntax.h"
 
 #include <string>
@@ -27,8 +27,7 @@ struct TUIDEntry {
 
 // Every UID the system knows, with the constant that stands for it. Built on
 // first use, read-only afterwards, shared by all threads.
-class TUID
-{
+class TUID {
 public:
     explicit TUID(std::vector<TUIDEntry> entries); // raises for a UID that comes twice
     TUID(const TUID &) = delete;

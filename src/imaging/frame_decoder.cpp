@@ -1,9 +1,9 @@
 #include "imaging/frame_decoder.h"
 
+#include "dicom/encoding/wire_format.h"
 #include "dicom/kit_messages.h"
 #include "dicom/transfer_syntax.h"
 #include "dicom/uid_registry.h"
-#include "dicom/wire_format.h"
 #include "imaging/codecs/jpeg2000_codec.h"
 #include "imaging/codecs/jpeg_codec.h"
 #include "imaging/codecs/jpeg_ls_codec.h"

@@ -1,4 +1,4 @@
-#include "dicom/dictionary.h"
+#include "dicom/dictionary/dictionary.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "dicom/hash_list.h"
+#include "dicom/dictionary/hash_list.h"
 
 #include <gtest/gtest.h>
 

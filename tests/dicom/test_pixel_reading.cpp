@@ -1,8 +1,8 @@
 #include "pictures.h"
 
-#include "dicom/dicom_stream.h"
+#include "dicom/encoding/dicom_stream.h"
+#include "dicom/encoding/wire_format.h"
 #include "dicom/pixel_data.h"
-#include "dicom/wire_format.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "dicom/value_text.h"
+#include "dicom/encoding/value_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "dicom/dictionary.h"
+#include "dicom/dictionary/dictionary.h"
 
 #include <algorithm>
 #include <array>
@@ -8,7 +8,7 @@
 namespace {
 
 constexpr TDDictEntry Entries[] = {
-#include "dicom/dictionary_table.inc"
+#include "dicom/dictionary/dictionary_table.inc"
 };
 constexpr int EntryCount = std::size(Entries);
 static_assert(std::ranges::is_sorted(Entries, {}, &TDDictEntry::Tag));

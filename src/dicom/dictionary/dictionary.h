@@ -6,8 +6,35 @@
 
 // A VR is stored everywhere as this code; explicit "UN" reads as vrUnknown.
 enum TVRCode : std::uint8_t {
-    vrUnknown, vrUL, vrUI, vrUS, vrAE, vrAT, vrLO, vrSH, vrOB, vrCS, vrSQ, vrDA, vrTM, vrST, vrPN,
-    vrIS, vrDS, vrAS, vrLT, vrSL, vrFD, vrUS_SS, vrOW_OB, vrSS, vrOW, vrNone, vrFL, vrUT, vrDT,
+    vrUnknown,
+    vrUL,
+    vrUI,
+    vrUS,
+    vrAE,
+    vrAT,
+    vrLO,
+    vrSH,
+    vrOB,
+    vrCS,
+    vrSQ,
+    vrDA,
+    vrTM,
+    vrST,
+    vrPN,
+    vrIS,
+    vrDS,
+    vrAS,
+    vrLT,
+    vrSL,
+    vrFD,
+    vrUS_SS,
+    vrOW_OB,
+    vrSS,
+    vrOW,
+    vrNone,
+    vrFL,
+    vrUT,
+    vrDT,
     vrCount
 };
 

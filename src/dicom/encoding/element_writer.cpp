@@ -1,9 +1,9 @@
-#include "dicom/dicom_stream.h"
 #include "dicom/element.h"
 #include "dicom/element_list.h"
+#include "dicom/encoding/dicom_stream.h"
+#include "dicom/encoding/value_text.h"
+#include "dicom/encoding/wire_format.h"
 #include "dicom/pixel_data.h"
-#include "dicom/value_text.h"
-#include "dicom/wire_format.h"
 #include "imaging/frame.h"
 #include "platform/errors.h"
 

@@ -1,4 +1,4 @@
-#include "dicom/value_text.h"
+#include "dicom/encoding/value_text.h"
 
 #include "platform/byte_text.h"
 #include "platform/locale_text.h"

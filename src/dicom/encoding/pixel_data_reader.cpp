@@ -1,6 +1,6 @@
 #include "dicom/pixel_data.h"
 
-#include "dicom/wire_format.h"
+#include "dicom/encoding/wire_format.h"
 #include "imaging/frame.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "dicom/dicom_stream.h"
+#include "dicom/encoding/dicom_stream.h"
 
 #include "platform/errors.h"
 
