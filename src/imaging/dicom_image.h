@@ -1,6 +1,7 @@
 #pragma once
 
 #include "dicom/element_list.h"
+#include "imaging/draw/draw_objects.h"
 #include "imaging/frame.h"
 #include "imaging/image_palette.h"
 #include "imaging/palette_lookup.h"
@@ -82,6 +83,8 @@ public:
     double PixelSpacingX() const { return FPixelSpacingX; } // centimetres, 0 when unknown
     double PixelSpacingY() const { return FPixelSpacingY; }
     TStructPlane3D planeForImage() const;
+
+    TDicomDrawObjects &DrawObjects() { return FDrawObjects; }
 
     int CurrentFrame() const { return FCurrentFrame; }
     void SetCurrentFrame(int value) { Change(FCurrentFrame, value); }
@@ -242,6 +245,7 @@ private:
     bool FNegative = false;
     double FImageAngle = 0, FAspectRatio = 1;
     bool FMPRMode = false; // stretch lines rather than columns
+    TDicomDrawObjects FDrawObjects;
     QImage FTopoIconBitmap;
     int FPostFilter = -1;
     bool FDSAMode = false, FMergeMode = false;
