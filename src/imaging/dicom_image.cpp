@@ -45,6 +45,7 @@ TDicomImage::TDicomImage(TDicomAttributes &attributes)
     ReadWindow();
     ReadPixelSpacing();
     UnpackOverlays();
+    ApplyPresentationSate();
 }
 
 TDicomImage::~TDicomImage() = default;

@@ -11,10 +11,13 @@
 
 #include <QImage>
 
+#include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
 class TDicomBitmap16;
+class TDicomDataset;
 struct TSampleWindow;
 
 // How the colour samples of a data set stand: 0 R, G, B per pixel, 1 in planes, 2 B, G, R
@@ -85,6 +88,19 @@ public:
     TStructPlane3D planeForImage() const;
 
     TDicomDrawObjects &DrawObjects() { return FDrawObjects; }
+
+    // What a presentation state says goes for this image. One that is for other images only
+    // after a yes to the question, and changes nothing else. Raises for other objects.
+    using TQuestion = std::function<bool(const char *question)>;
+    void SetPresentationSate(const TDicomAttributes &state, const TQuestion &ask = {});
+    // The current view as such a state; the last one keeps it in the image's own data set,
+    // whose first one is applied whenever the image is opened.
+    std::unique_ptr<TDicomAttributes> CreatePresentationStateEx() const;
+    std::unique_ptr<TDicomDataset> CreatePresentationState() const;
+    void SavePresentationSate();
+    double OffsetX = 0, OffsetY = 0;
+    double ViewerZoom() const { return FViewerZoom; } // 1 = 100 %
+    void SetViewerZoom(double value);                 // between 0.01 and 100, others are ignored
 
     int CurrentFrame() const { return FCurrentFrame; }
     void SetCurrentFrame(int value) { Change(FCurrentFrame, value); }
@@ -180,6 +196,8 @@ private:
     void ReadPixelAttributes();
     void ReadWindow();
     void ReadPixelSpacing();
+    void ApplyPixelSpacing(double y, double x); // centimetres
+    void ApplyPresentationSate();
 
     bool IsPalette() const { return FPhotometricInterpretation == "PALETTE COLOR"; }
     bool IsColour() const { return FSamplesPerPixel != 1 || IsPalette(); }
@@ -239,6 +257,7 @@ private:
     int FPixelPaddingValue = 0, FPixelPaddingLimit = 0; // both inclusive, in any order
     double FPixelSpacingX = 0, FPixelSpacingY = 0;
     int FWindowCenter = 0, FWindowWidth = 0;
+    double FViewerZoom = 1;
     int FFrameCount = 1, FCurrentFrame = 0;
     bool FUseImageBuffer = false;
     TDicomAttribute::TFrames FImageArrayBuffer;

@@ -134,5 +134,7 @@ void TDicomImage::Reset()
     FWindowCenter = window.Center;
     FWindowWidth = window.Width;
     ReadPixelSpacing();
+    FViewerZoom = 1;
+    OffsetX = OffsetY = 0;
     ClearPalette();
 }

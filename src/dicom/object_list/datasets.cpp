@@ -265,6 +265,25 @@ void TDicomDatasets::SaveAsRawFile(std::string_view seriesUID, const QString &pr
             dataset->SaveAsRawFile(prefix + "." + QString::number(++number));
 }
 
+void TDicomDatasets::SetPresentationSates(const TDicomDatasets &states)
+{
+    const auto firstItem = [](const TDicomAttributes *list, std::uint16_t group, std::uint16_t element) {
+        const TDicomAttribute *sequence = list ? list->GetItem(group, element) : nullptr;
+        return sequence ? sequence->GetAttributes(0) : nullptr;
+    };
+    for (TDicomDataset *dataset : Shown()) {
+        TDicomImage *image = dataset->Attributes().ImageData();
+        for (const TDicomDataset *state : states.Shown()) {
+            const TDicomAttributes *named =
+                firstItem(firstItem(&state->Attributes(), 0x0028, 0x3110), 0x0008, 0x1140);
+            if (image && named && named->GetString(0x0008, 0x1155) == dataset->ImageUID()) {
+                image->SetPresentationSate(state->Attributes());
+                break;
+            }
+        }
+    }
+}
+
 void TDicomDatasets::SetOnlyViewMultiSelected2(bool value)
 {
     for (const auto &dataset : FDatasetList)

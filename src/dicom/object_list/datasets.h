@@ -62,6 +62,7 @@ public:
     void ResaveToStream();
     void ResetDataToStream();
     void SaveAsRawFile(std::string_view seriesUID, const QString &prefix); // prefix.1, prefix.2 ...
+    void SetPresentationSates(const TDicomDatasets &states);               // each to the image that it names
     bool OnlyViewMultiSelected2() const { return FOnlyViewMultiSelected2; }
     void SetOnlyViewMultiSelected2(bool value);
     TDicomImageBufferLength BufferLength = dibl16Bit; // of objects added from now on
