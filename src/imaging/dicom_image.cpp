@@ -1,6 +1,7 @@
 #include "imaging/dicom_image.h"
 
 #include "dicom/functional_groups.h"
+#include "imaging/embedded_film.h"
 #include "platform/byte_text.h"
 
 #include <algorithm>
@@ -202,6 +203,26 @@ void TDicomImage::ResetFramesToStream()
     for (const auto &frame : FPixelData.Frames())
         frame->ResetToStream();
     SetCurrentFrame(0);
+}
+
+int TDicomImage::CineFrameCount()
+{
+    const TDicomAttribute *film = FAttributes.GetItem(0x2809, 0x0024);
+    const TOBStream *file = film ? film->GetOBData(0) : nullptr;
+    if (!file || file->Size() == 0)
+        return 0;
+    try {
+        if (!FAVIStream)
+            FAVIStream = std::make_unique<TEmbeddedFilm>(file->Span());
+    } catch (const std::exception &) {
+        return 0; // the picture is there without its film
+    }
+    return FAVIStream->FrameCount();
+}
+
+QImage TDicomImage::GetBitmapFromCine(int index)
+{
+    return CineFrameCount() > 0 ? FAVIStream->GetFrame(index) : QImage();
 }
 
 int TDicomImage::MinValue() const

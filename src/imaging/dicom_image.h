@@ -18,6 +18,7 @@
 
 class TDicomBitmap16;
 class TDicomDataset;
+class TEmbeddedFilm;
 struct TSampleWindow;
 
 // How the colour samples of a data set stand: 0 R, G, B per pixel, 1 in planes, 2 B, G, R
@@ -69,6 +70,11 @@ public:
     TPreparedFrame PrepareFrameData(int index);
     void LoadFramesToMemory();
     void ResetFramesToStream();
+
+    // The film that some cine objects hold beside their pixel data, opened when it is first
+    // asked for. Its frames are none of those above.
+    int CineFrameCount(); // 0 without a film that can be shown
+    QImage GetBitmapFromCine(int index);
 
     int Width() const { return FWidth; }
     int Height() const { return FHeight; }
@@ -265,6 +271,7 @@ private:
     double FImageAngle = 0, FAspectRatio = 1;
     bool FMPRMode = false; // stretch lines rather than columns
     TDicomDrawObjects FDrawObjects;
+    std::unique_ptr<TEmbeddedFilm> FAVIStream;
     QImage FTopoIconBitmap;
     int FPostFilter = -1;
     bool FDSAMode = false, FMergeMode = false;
