@@ -27,6 +27,15 @@ void DrawTextAt(QPainter &canvas, double x, double y, const QString &text)
     canvas.drawText(RoundTo(x), RoundTo(y) + canvas.fontMetrics().ascent(), text);
 }
 
+void DrawTextBox(QPainter &canvas, double x, double y, const QString &text)
+{
+    const QFontMetrics metrics = canvas.fontMetrics();
+    canvas.fillRect(RoundTo(x), RoundTo(y), metrics.horizontalAdvance(text), metrics.height(),
+                    InfoBackground);
+    canvas.setPen(Qt::black);
+    DrawTextAt(canvas, x, y, text);
+}
+
 void DrawShadowedText(QPainter &canvas, double x, double y, int shadow, const QString &text)
 {
     canvas.setPen(Qt::black);

@@ -14,6 +14,9 @@ QFont FontByCellHeight(const QString &family, int height);
 
 // A line of text at its top-left corner.
 void DrawTextAt(QPainter &canvas, double x, double y, const QString &text);
+// On the colour of a hint.
+void DrawTextBox(QPainter &canvas, double x, double y, const QString &text);
+inline const QColor InfoBackground(255, 255, 225);
 // In white, with a black copy beside and below it: legible on any picture.
 void DrawShadowedText(QPainter &canvas, double x, double y, int shadow, const QString &text);
 

@@ -16,21 +16,14 @@ void LoadEmptyList(TByteStream &stream)
 
 } // namespace
 
-void SaveMeasurements(TByteStream &stream, const TIsobr &)
+void SaveMeasurements(TByteStream &stream, TIsobr &image)
 {
-    for (int list = 0; list < 4; ++list)
-        WriteValue<std::int32_t>(stream, 0);
+    image.IsmerLists().SaveToStream(stream);
 }
 
 void SaveOverlays(TByteStream &stream, const TIsobr &)
 {
     WriteValue<std::uint16_t>(stream, 0);
-}
-
-void TLoadedMeasurements::LoadMeasurements(TByteStream &stream, bool withAngles)
-{
-    for (int list = withAngles ? 0 : 1; list < 4; ++list)
-        LoadEmptyList<std::int32_t>(stream);
 }
 
 void TLoadedMeasurements::LoadOverlays(TByteStream &stream)
@@ -40,5 +33,7 @@ void TLoadedMeasurements::LoadOverlays(TByteStream &stream)
 
 void TLoadedMeasurements::MoveToImage()
 {
-    FTools.Image().MeasuringToolList().TakeTools(FTools);
+    TIsobr &image = FTools.Image();
+    image.MeasuringToolList().TakeTools(FTools);
+    image.IsmerLists().TakeItems(FLists);
 }

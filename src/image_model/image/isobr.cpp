@@ -5,6 +5,7 @@
 #include "image_model/image/study_item.h"
 #include "imaging/play_video.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/regions/ismer_lists.h"
 #include "platform/rounding.h"
 
 #include <algorithm>
@@ -45,7 +46,11 @@ int StoredValue(const std::uint8_t *pixel, bool isUnsigned)
 
 } // namespace
 
-TIsobr::TIsobr() : FMeasuringToolList(std::make_unique<ThxMeasuringToolList>(*this)) {}
+TIsobr::TIsobr()
+    : FMeasuringToolList(std::make_unique<ThxMeasuringToolList>(*this)),
+      FIsmerLists(std::make_unique<TIsmerLists>(*this))
+{
+}
 
 TIsobr::~TIsobr()
 {
@@ -107,6 +112,7 @@ void TIsobr::FreeIsobr()
     FPaletteCustom.clear();
     FImageProcessing.clear();
     FMeasuringToolList->Clear();
+    FIsmerLists->Clear();
     FUnreadProperties.clear();
     FMadeSeriesUID.clear();
     FMadeInstanceUID.clear();

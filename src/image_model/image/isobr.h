@@ -25,13 +25,22 @@ class TFileStream;
 class ThxDicomOverlay;
 class ThxMeasuringToolList;
 class TImagesFile;
+class TInfoLabel;
+class TIsmerLine;
+class TIsmerUgol;
 class TIsobr;
 class ThxPlayVideo;
 class TIsobrItemList;
+class TOblastj;
 class TProtocolItem;
 class TSeriesItem;
 struct TBitmapHeader;
 struct TDisplayMapping;
+struct TImageCanvasPos;
+struct TIsmerLists;
+struct TIsmerPrint;
+template <class T>
+class TIsmerList;
 
 // Images, studies and series are shared by counted reference.
 using IIsobr = std::shared_ptr<TIsobr>;
@@ -228,6 +237,23 @@ public:
     TRect GetOverlayRect() const;
     ThxMeasuringToolList &MeasuringToolList() { return *FMeasuringToolList; }
 
+    // What the measurement dialog puts on images (see ismer_lists.h). Adding makes it belong to
+    // this image and numbers regions; null adds nothing.
+    TIsmerLists &IsmerLists() { return *FIsmerLists; }
+    TIsmerList<TIsmerLine> &IsmerLineList();
+    TIsmerList<TIsmerUgol> &IsmerUgolList();
+    TIsmerList<TInfoLabel> &InfoLabelList();
+    TIsmerList<TOblastj> &OblastjList();
+    void AddNewIsmerLine(std::shared_ptr<TIsmerLine> line);
+    void AddNewIsmerUgol(std::shared_ptr<TIsmerUgol> angle);
+    void AddNewInfoLabel(std::shared_ptr<TInfoLabel> label);
+    void AddNewOblastj(std::shared_ptr<TOblastj> region);
+    // The topmost region there, or null. The point is an image pixel times the zoom.
+    std::shared_ptr<TOblastj> GetOblastjWithPoint(TPoint point, double kratnUvelith);
+    void DrawIsmer(QPainter &canvas, const TImageCanvasPos &pos, double kratnUvelith);
+    void PrintIsmer(QPainter &canvas, const TImageCanvasPos &pos, double kratnUvelith,
+                    const TIsmerPrint &print);
+
     // DICOM. A damaged file raises and leaves the image empty; one without a picture is no
     // error. Of cine files onlyFirstFrame makes a still image.
     void LoadFromFileDicom(const QString &fileName, bool onlyFirstFrame = false);
@@ -383,6 +409,8 @@ private:
     TByteBuffer TurnedBits(TImageRotateMode mode) const;
     TByteBuffer BitsOfFragment(const TRect &rect) const;
     void MirrorBits(TImageMirrorMode mode);
+    template <class T>
+    void AddNote(TIsmerList<T> &list, std::shared_ptr<T> note);
     void MoveWhatLiesOnImage(const TImageProcessItem &step);
 
     void ReplaceBits(TByteBuffer bits);
@@ -503,6 +531,7 @@ private:
 
     TImageProcessProcedures FImageProcessing;
     const std::unique_ptr<ThxMeasuringToolList> FMeasuringToolList;
+    const std::unique_ptr<TIsmerLists> FIsmerLists;
     std::string FUnreadProperties; // see SetImageProperties
 };
 

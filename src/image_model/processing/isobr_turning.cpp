@@ -5,6 +5,7 @@
 #include "image_model/processing/pixel_move.h"
 #include "imaging/pixel_kernels.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/regions/ismer_lists.h"
 
 #include <algorithm>
 #include <cstring>
@@ -114,22 +115,25 @@ void TIsobr::ProcessImage(const TImageProcessItem &step, bool callFromImageProc)
 // Everything that is drawn over the image follows its picture here, which has its new size.
 void TIsobr::MoveWhatLiesOnImage(const TImageProcessItem &step)
 {
+    TPixelMapping mapping;
     switch (step.Proc) {
     case ipRotate90Right:
     case ipRotate90Left:
-        FMeasuringToolList->Rotate90(step.Proc == ipRotate90Right ? rtmRight : rtmLeft);
+        mapping = RotationMapping(step.Proc == ipRotate90Right ? rtmRight : rtmLeft, Width(), Height());
         break;
     case ipMirrorX:
     case ipMirrorY:
-        FMeasuringToolList->MirrorConvert(step.Proc == ipMirrorX ? mrX : mrY);
+        mapping = MirrorMapping(step.Proc == ipMirrorX ? mrX : mrY, Width(), Height());
         break;
     case ipFragment:
-        FMeasuringToolList->MoveBy(
-            {-static_cast<float>(step.Fragment.Left), -static_cast<float>(step.Fragment.Top)});
+        mapping =
+            ShiftMapping({-static_cast<float>(step.Fragment.Left), -static_cast<float>(step.Fragment.Top)});
         break;
     case ipFilter:
-        break;
+        return;
     }
+    FMeasuringToolList->Convert(mapping);
+    FIsmerLists->Convert(mapping);
 }
 
 void TIsobr::ReplacePicture(int width, int height, TByteBuffer bits)

@@ -83,7 +83,7 @@ TCounts CountValues(TIsobr &image, const std::vector<TPolygonRows::TSpan> &spans
 }
 
 // The modality value of a stored 16-bit one; others mean themselves.
-double DensityOf(const TIsobr &image, int stored)
+int DensityOf(const TIsobr &image, int stored)
 {
     if (!image.IsGrey16())
         return stored;
@@ -98,27 +98,31 @@ TDensityRange DensityRange(const TIsobr &image)
     return {std::min(a, b), std::max(a, b)};
 }
 
-TRegionStatistics CalcRegionStatistics(TIsobr &image, const std::vector<TPolygonRows::TSpan> &spans)
+std::vector<TDensityCount> CountDensities(TIsobr &image, const std::vector<TPolygonRows::TSpan> &spans)
 {
     const TCounts counts = CountValues(image, spans);
     const bool isSigned = image.IsGrey16() && !image.DicomHeaderData().PixelRepresentation;
-    const auto forEachDensity = [&](auto visit) {
-        for (std::size_t i = 0; i < counts.size(); ++i)
-            if (counts[i] != 0)
-                visit(DensityOf(image, isSigned ? static_cast<std::int16_t>(i) : static_cast<int>(i)),
-                      counts[i]);
-    };
+    std::vector<TDensityCount> densities;
+    for (std::size_t i = 0; i < counts.size(); ++i)
+        if (counts[i] != 0)
+            densities.push_back(
+                {DensityOf(image, isSigned ? static_cast<std::int16_t>(i) : static_cast<int>(i)), counts[i]});
+    return densities;
+}
 
+TRegionStatistics CalcRegionStatistics(TIsobr &image, const std::vector<TPolygonRows::TSpan> &spans)
+{
+    const std::vector<TDensityCount> densities = CountDensities(image, spans);
     TRegionStatistics result;
     double sum = 0;
-    forEachDensity([&](double density, std::uint32_t count) {
+    for (const auto [density, count] : densities) {
         if (result.ValueCount == 0)
             result.DensityMin = result.DensityMax = density;
-        result.DensityMin = std::min(result.DensityMin, density);
-        result.DensityMax = std::max(result.DensityMax, density);
+        result.DensityMin = std::min<double>(result.DensityMin, density);
+        result.DensityMax = std::max<double>(result.DensityMax, density);
         result.ValueCount += count;
-        sum += density * count;
-    });
+        sum += 1.0 * density * count;
+    }
     if (result.ValueCount == 0)
         return result;
     result.Density = sum / static_cast<double>(result.ValueCount);
@@ -130,12 +134,12 @@ TRegionStatistics CalcRegionStatistics(TIsobr &image, const std::vector<TPolygon
     const double binsPerDensity = range.Max > range.Min ? lastBin / (range.Max - range.Min) : 0;
     const int parts = IsColor(image) ? 3 : 1;
     double squares = 0;
-    forEachDensity([&](double density, std::uint32_t count) {
+    for (const auto [density, count] : densities) {
         squares += (density - result.Density) * (density - result.Density) * count;
-        const int bin = std::clamp(RoundTo((density / parts - range.Min) * binsPerDensity), 0, lastBin);
+        const int bin = std::clamp(RoundTo((1.0 * density / parts - range.Min) * binsPerDensity), 0, lastBin);
         result.Gistogram[bin] += static_cast<std::int32_t>(count);
         result.GistMax = std::max(result.GistMax, result.Gistogram[bin]);
-    });
+    }
     if (result.ValueCount > 1)
         result.PlotnSKO = std::sqrt(squares / static_cast<double>(result.ValueCount - 1));
     return result;

@@ -49,6 +49,7 @@ public:
     bool DblClick(IhxMeasuringOwner &sender, TPoint mousePos, const TImageViewArea &area) const;
 
     // After the pixels were turned, mirrored or cropped: the image has its new size.
+    void Convert(const TPixelMapping &mapping) const;
     void Rotate90(TImageRotateMode mode) const;
     void MirrorConvert(TImageMirrorMode mode) const;
     void MoveBy(TPointF delta) const;
@@ -62,7 +63,6 @@ public:
 
 private:
     const TMeasuringToolClass *FindClass(std::uint16_t toolID) const;
-    void Convert(const TPixelMapping &mapping) const;
 
     TIsobr &FImage;
     std::span<const TMeasuringToolClass> FClasses;

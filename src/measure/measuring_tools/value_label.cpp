@@ -18,7 +18,7 @@ namespace {
 constexpr int EdgeReach = 3; // canvas pixels
 constexpr int ViewFrame = 2;
 constexpr int SmallestLetter = 5; // that a drag leaves
-const QColor LabelFrame(191, 111, 108), LabelBackground(255, 255, 225);
+const QColor LabelFrame(191, 111, 108);
 
 bool IsRight(TLabelLinkAngle corner)
 {
@@ -105,7 +105,7 @@ void ThxMeasuringCustomLabel::DrawLabel(const TToolCanvas &canvas, const QString
     if (PaintBackground || (blank && !canvas.Printing())) {
         const QColor frame = canvas.Monochrome() ? Qt::gray : FramedLikeTool ? canvas.PenColor() : LabelFrame;
         painter.setPen(QPen(frame, canvas.PenWidth()));
-        painter.setBrush(canvas.Monochrome() ? Qt::white : LabelBackground);
+        painter.setBrush(canvas.Monochrome() ? Qt::white : InfoBackground);
         painter.drawRect(QRect(ToQPoint(corner), box).adjusted(0, 0, -1, -1));
     }
     painter.setPen(Qt::black);

@@ -198,10 +198,12 @@ void TImageView::DrawMeasurements(QPainter &canvas, const TRectF &limits)
                                                   std::min(image.Height() * area.Zoom, 1.0 * view.height())));
     const QFont font = FontByCellHeight(FontName, FMeasuringFontSize);
     canvas.setFont(font);
+    const TImagingParams params = ImagingParams();
+    image.DrawIsmer(canvas, GetImageCanvasPos(area.ImageViewPos, area.Zoom), area.Zoom);
     image.MeasuringToolList().Draw(canvas, MeasuringScale(image), area);
     canvas.setFont(font); // the tools may have set others
-    DrawScaleRulers(canvas, GetImageAreaRect(), ImagingParams().ImageDestRect, limits,
-                    image.ScaleX() / area.Zoom, image.ScaleY() / area.Zoom);
+    DrawScaleRulers(canvas, GetImageAreaRect(), params.ImageDestRect, limits, image.ScaleX() / area.Zoom,
+                    image.ScaleY() / area.Zoom);
 }
 
 void TImageView::DrawFrame(QPainter &canvas) const

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "platform/geometry2d.h"
+
+#include <QString>
+
+class TByteStream;
+class TIsmerCanvas;
+class TIsobr;
+struct TPixelMapping;
+
+// The simple notes on an image. Points are image pixels times FUvelith, the zoom at which the
+// note was drawn.
+
+// A distance line with its length in mm.
+class TIsmerLine {
+public:
+    TIsmerLine() = default;
+    TIsmerLine(TPoint t1, TPoint t2, double uvelith) : FT1(t1), FT2(t2), FUvelith(uvelith) {}
+
+    void AssignIsobr(TIsobr *value) { FIsobr = value; }
+    void Draw(const TIsmerCanvas &canvas) const;
+    void Convert(const TPixelMapping &mapping); // follows the pixels to their new places
+    void LoadFromStream(TByteStream &stream);
+    void SaveToStream(TByteStream &stream) const;
+    double Length() const;
+
+    TPoint FT1, FT2;
+    double FUvelith = 1;
+
+private:
+    TIsobr *FIsobr = nullptr;
+};
+
+// The angle at FT0. The spacing of the pixels does not enter.
+class TIsmerUgol {
+public:
+    TIsmerUgol() = default;
+    TIsmerUgol(TPoint t0, TPoint t1, TPoint t2, double uvelith) : FT0(t0), FT1(t1), FT2(t2), FUvelith(uvelith)
+    {
+    }
+
+    void AssignIsobr(TIsobr *) {}
+    void Draw(const TIsmerCanvas &canvas) const;
+    void Convert(const TPixelMapping &mapping);
+    void LoadFromStream(TByteStream &stream);
+    void SaveToStream(TByteStream &stream) const;
+    double Ugol() const; // in degrees; 0 when an arm has no length
+
+    TPoint FT0, FT1, FT2;
+    double FUvelith = 1;
+};
+
+// An arrow that points at FT1, with a text at FT2.
+class TInfoLabel {
+public:
+    TInfoLabel() = default;
+    TInfoLabel(TPoint t1, TPoint t2, double uvelith, const QString &caption)
+        : FCaption(caption), FT1(t1), FT2(t2), FUvelith(uvelith)
+    {
+    }
+
+    void AssignIsobr(TIsobr *) {}
+    void Draw(const TIsmerCanvas &canvas) const;
+    void Convert(const TPixelMapping &mapping);
+    void LoadFromStream(TByteStream &stream);
+    void SaveToStream(TByteStream &stream) const;
+
+    QString FCaption;
+    TPoint FT1, FT2;
+    double FUvelith = 1;
+};

@@ -1,0 +1,259 @@
+#include "measure/regions/oblastj.h"
+
+#include "image_model/image/study_item.h"
+#include "measure/regions/ismer_canvas.h"
+#include "platform/record_fields.h"
+#include "platform/rounding.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+// The shape of a region and its record.
+
+namespace {
+
+constexpr std::size_t EllipsePoints = 4;
+
+[[noreturn]] void RaiseUnknownRegion()
+{
+    throw std::runtime_error("Неизвестный формат области в потоке.");
+}
+
+double Distance(TPoint a, TPoint b)
+{
+    return std::hypot(1.0 * b.X - a.X, 1.0 * b.Y - a.Y);
+}
+
+TPoint Moved(TPoint point, double dx, double dy)
+{
+    return {RoundTo(point.X + dx), RoundTo(point.Y + dy)};
+}
+
+} // namespace
+
+TOblastj::TOblastj(double uvelith, TColor color, const TOblastjAxis &axis1, const TOblastjAxis &axis2,
+                   double glubinaMM)
+    : FTypeOblastj(toEllipse),
+      FUvelith(uvelith),
+      FColor(color),
+      FDataObl{axis1.Start, axis1.End, axis2.Start, axis2.End},
+      FGlubinaMM(glubinaMM)
+{
+    CalcEllipseData();
+}
+
+void TOblastj::AssignIsobr(TIsobr *value)
+{
+    FIsobr = value;
+    FDensity.reset();
+}
+
+void TOblastj::Assign(const TOblastj &source)
+{
+    FTypeOblastj = source.FTypeOblastj;
+    FUvelith = source.FUvelith;
+    FDataObl = source.FDataObl;
+    FGlubinaMM = source.FGlubinaMM;
+    FOpornOblastj = source.FOpornOblastj;
+    FNumberObl = 0;
+    FIsobr = nullptr;
+    ShapeChanged();
+}
+
+void TOblastj::ADD(TPoint point)
+{
+    if (!FDataObl.empty() && FDataObl.back() == point)
+        return;
+    FDataObl.push_back(point);
+    ShapeChanged();
+}
+
+void TOblastj::SetModified()
+{
+    if (FIsobr)
+        FIsobr->SetModified(true);
+}
+
+void TOblastj::ShapeChanged()
+{
+    FDensity.reset();
+    FTextPos.reset();
+    if (FTypeOblastj == toEllipse)
+        CalcEllipseData();
+}
+
+void TOblastj::CalcEllipseData()
+{
+    if (FDataObl.size() != EllipsePoints)
+        return;
+    const double first = Distance(FDataObl[0], FDataObl[1]), second = Distance(FDataObl[2], FDataObl[3]);
+    const std::size_t major = first >= second ? 0 : 2;
+    const TPoint start = FDataObl[major], end = FDataObl[major + 1];
+    const double dx = 1.0 * end.X - start.X, dy = 1.0 * end.Y - start.Y, length = std::max(first, second);
+    FEllipseData = {.AxisA = length / 2,
+                    .AxisB = std::min(first, second) / 2,
+                    .CenterX = start.X + dx / 2,
+                    .CenterY = start.Y + dy / 2,
+                    .AngleAxisA = std::atan2(dy, dx),
+                    .SinAngleAxisA = length > 0 ? dy / length : 0,
+                    .CosAngleAxisA = length > 0 ? dx / length : 0};
+}
+
+TRect TOblastj::Bounds() const
+{
+    if (FDataObl.empty())
+        return {};
+    if (FTypeOblastj == toEllipse) {
+        const auto &[a, b, x, y, angle, sine, cosine] = FEllipseData;
+        return {TruncTo(std::trunc(x - a) - 1), TruncTo(std::trunc(y - a) - 1),
+                TruncTo(std::trunc(x + a) + 1), TruncTo(std::trunc(y + a) + 1)};
+    }
+    const auto [left, right] = std::ranges::minmax(FDataObl, {}, &TPoint::X);
+    const auto [top, bottom] = std::ranges::minmax(FDataObl, {}, &TPoint::Y);
+    return {left.X, top.Y, right.X, bottom.Y};
+}
+
+// By the distances from both foci.
+bool TOblastj::PointInOblastj(TPoint point) const
+{
+    if (!FIsobr)
+        return false;
+    if (FTypeOblastj == toPieLine)
+        return PointInPolygon(FDataObl, point);
+    const TEllipseData &e = FEllipseData;
+    const double focus = std::sqrt(e.AxisA * e.AxisA - e.AxisB * e.AxisB);
+    const double dx = focus * e.CosAngleAxisA, dy = focus * e.SinAngleAxisA;
+    const double x = point.X - e.CenterX, y = point.Y - e.CenterY;
+    return std::hypot(x - dx, y - dy) + std::hypot(x + dx, y + dy) < 2 * e.AxisA;
+}
+
+bool TOblastj::PointInOblastjCurrentZoom(TPoint point, double kratnUvelith) const
+{
+    const double scale = FUvelith / kratnUvelith;
+    return PointInOblastj({RoundTo(point.X * scale), RoundTo(point.Y * scale)});
+}
+
+TOblastj::TChord TOblastj::EllipseChord(int y) const
+{
+    const TEllipseData &e = FEllipseData;
+    if (e.AxisB <= 0)
+        return {};
+    const double u = 1 / (e.AxisA * e.AxisA), v = 1 / (e.AxisB * e.AxisB);
+    const double c = e.CosAngleAxisA, s = e.SinAngleAxisA, dy = y - e.CenterY;
+    const double a = c * c * u + s * s * v;
+    const double root = a - dy * dy * u * v;
+    if (root < 0)
+        return {};
+    const double middle = e.CenterX - c * s * (u - v) * dy / a, half = std::sqrt(root) / a;
+    TChord chord{TruncTo(std::floor(middle - half)), TruncTo(std::ceil(middle + half) + 1)};
+    while (chord.Left < chord.Right && !PointInOblastj({chord.Left, y}))
+        ++chord.Left;
+    while (chord.Left < chord.Right && !PointInOblastj({chord.Right - 1, y}))
+        --chord.Right;
+    return chord;
+}
+
+void TOblastj::MoveObl(int dx, int dy)
+{
+    if (dx == 0 && dy == 0)
+        return;
+    for (TPoint &point : FDataObl)
+        point = Moved(point, dx, dy);
+    ShapeChanged();
+    SetModified();
+}
+
+void TOblastj::CopyToObl(TOblastj &obl) const
+{
+    constexpr int distance = 10;
+    obl.Assign(*this);
+    obl.MoveObl(distance, distance);
+    obl.AssignIsobr(FIsobr);
+}
+
+void TOblastj::CopySerkToObl(TOblastj &obl, TPoint t1, TPoint t2) const
+{
+    obl.Assign(*this);
+    const double line = std::atan2(1.0 * t2.Y - t1.Y, 1.0 * t2.X - t1.X);
+    for (TPoint &point : obl.FDataObl) {
+        const double direction = std::atan2(1.0 * point.Y - t1.Y, 1.0 * point.X - t1.X);
+        const double distance = 2 * Distance(t1, point) * std::sin(direction - line);
+        point = Moved(point, RoundEven(std::sin(line) * distance), -RoundEven(std::cos(line) * distance));
+    }
+    obl.ShapeChanged();
+    obl.AssignIsobr(FIsobr);
+}
+
+void TOblastj::Convert(const TPixelMapping &mapping)
+{
+    for (TPoint &point : FDataObl)
+        point = ConvertStoredPoint(mapping, point, FUvelith);
+    ShapeChanged();
+}
+
+QString TOblastj::FullNameObl() const
+{
+    if (!FIsobr)
+        return {};
+    const TIsobrDataID id = FIsobr->DataID();
+    const IProtocolItem study = FIsobr->Protocol();
+    const TImagesProtocolData2 data = study ? study->ProtocolData() : TImagesProtocolData2();
+    return QStringLiteral("%1: %2/%3/%4/%5 - ")
+               .arg(FNumberObl)
+               .arg(data.NumberKartProt)
+               .arg(data.NumberIsslProt)
+               .arg(id.NumberSerii)
+               .arg(id.NumberIsobr)
+           + FIsobr->GetProtocolPatientName();
+}
+
+void TOblastj::LoadFromStream(TByteStream &stream)
+{
+    constexpr std::int64_t headSize = 45;
+    if (stream.BytesLeft() < headSize)
+        RaiseUnknownRegion();
+    const auto number = ReadValue<std::int32_t>(stream);
+    const auto type = ReadValue<std::uint8_t>(stream);
+    const TColor color{ReadValue<std::uint32_t>(stream)};
+    const double uvelith = ReadStoredZoom(stream);
+    for (int bound = 0; bound < 4; ++bound)
+        ReadValue<std::int32_t>(stream); // follow from the points
+    const auto depth = ReadValue<double>(stream);
+    const auto count = ReadValue<std::int32_t>(stream);
+    if (type > toEllipse || !std::isfinite(depth) || count <= 0
+        || std::int64_t{count} * static_cast<std::int64_t>(sizeof(TPoint)) > stream.BytesLeft())
+        RaiseUnknownRegion();
+    TDataObl points(static_cast<std::size_t>(count));
+    for (TPoint &point : points)
+        point = ReadStoredPoint(stream);
+    if (type == toEllipse) {
+        // Copies once lost the second axis' start where it was the first one's end.
+        if (points.size() == EllipsePoints - 1)
+            points.insert(points.begin() + 2, points[1]);
+        if (points.size() != EllipsePoints)
+            RaiseUnknownRegion();
+    }
+    FNumberObl = number;
+    FTypeOblastj = static_cast<TTypeOblastj>(type);
+    FColor = color;
+    FUvelith = uvelith;
+    FGlubinaMM = depth;
+    FDataObl = std::move(points);
+    ShapeChanged();
+}
+
+void TOblastj::SaveToStream(TByteStream &stream) const
+{
+    WriteValue<std::int32_t>(stream, FNumberObl);
+    WriteValue<std::uint8_t>(stream, FTypeOblastj);
+    WriteValue<std::uint32_t>(stream, FColor.Value);
+    WriteValue<double>(stream, FUvelith);
+    const TRect bounds = Bounds();
+    for (const int bound : {bounds.Left, bounds.Right, bounds.Top, bounds.Bottom})
+        WriteValue<std::int32_t>(stream, bound);
+    WriteValue<double>(stream, FGlubinaMM);
+    WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FDataObl.size()));
+    for (const TPoint point : FDataObl)
+        WriteStoredPoint(stream, point);
+}

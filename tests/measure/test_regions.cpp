@@ -1,0 +1,248 @@
+#include "image_model/image/isobr.h"
+#include "measure/regions/ismer_canvas.h"
+#include "measure/regions/ismer_lists.h"
+#include "platform/rounding.h"
+
+#include <QImage>
+#include <QPainter>
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+namespace {
+
+class Regions : public testing::Test {
+protected:
+    Regions()
+    {
+        Image.CreateIsobrBuffer(60, 50, 16);
+        for (int y = 0; y < 50; ++y)
+            for (int x = 0; x < 60; ++x)
+                Image.SetPixels(x, y, 30000 + 7 * x * y - 100 * y);
+        Image.SetPlotnMin(-100);
+        Image.SetPlotnMax(60000);
+    }
+
+    std::shared_ptr<TOblastj> AddPolygon(const std::vector<TPoint> &points, double zoom = 1)
+    {
+        const auto region = std::make_shared<TOblastj>(toPieLine, zoom);
+        for (const TPoint point : points)
+            region->ADD(point);
+        Image.AddNewOblastj(region);
+        return region;
+    }
+    std::shared_ptr<TOblastj> AddEllipse(const TOblastjAxis &a, const TOblastjAxis &b, double zoom = 1,
+                                         double depth = 0)
+    {
+        const auto region = std::make_shared<TOblastj>(zoom, TColor{255}, a, b, depth);
+        Image.AddNewOblastj(region);
+        return region;
+    }
+
+    // Visits every stored position, the first one on a pixel deciding.
+    std::pair<std::int64_t, std::int64_t> CountAndSum(const TOblastj &region)
+    {
+        const TRect box = region.Bounds();
+        std::pair<std::int64_t, std::int64_t> result;
+        int row = RoundTo(box.Top / region.Uvelith());
+        for (int y = box.Top; y <= box.Bottom; ++y)
+            for (; row <= RoundTo(y / region.Uvelith()); ++row) {
+                int column = RoundTo(box.Left / region.Uvelith());
+                for (int x = box.Left; x <= box.Right; ++x)
+                    for (; column <= RoundTo(x / region.Uvelith()); ++column)
+                        if (column >= 0 && row >= 0 && column < Image.Width() && row < Image.Height()
+                            && region.PointInOblastj({x, y})) {
+                            ++result.first;
+                            result.second += Image.GetPixels(column, row);
+                        }
+            }
+        return result;
+    }
+
+    std::vector<std::uint8_t> Record()
+    {
+        TMemoryStream stream;
+        Image.IsmerLists().SaveToStream(stream);
+        return stream.TakeBytes();
+    }
+
+    const IIsobr FImage = std::make_shared<TIsobr>();
+    TIsobr &Image = *FImage;
+    const TImgRef Pixels{Image};
+};
+
+TEST_F(Regions, CountsThePixelsThatLieInsideAtEveryZoom)
+{
+    for (const double zoom : {0.3, 0.5, 1.0, 1.37, 3.0, 16.0}) {
+        const auto at = [&](double x, double y) { return TPoint{RoundTo(x * zoom), RoundTo(y * zoom)}; };
+        const std::shared_ptr<TOblastj> regions[] = {
+            AddPolygon({at(-10, 5), at(40, 3), at(70, 30), at(20, 20), at(5, 60)}, zoom),
+            AddEllipse({at(10, 10), at(45, 30)}, {at(0, 0), at(12, 5)}, zoom),
+            AddEllipse({at(0, 0), at(9, 0)}, {at(-20, 25), at(40, 25)}, zoom),
+            AddPolygon({at(70, 70), at(90, 70), at(90, 90)}, zoom), // outside
+        };
+        for (const auto &region : regions) {
+            const auto [count, sum] = CountAndSum(*region);
+            EXPECT_EQ(region->CountPointImage(), count) << zoom;
+            EXPECT_EQ(region->PlotnostjSum(), sum) << zoom;
+            EXPECT_EQ(region->PlotnostjSredn(), count ? sum / count : 0) << zoom;
+        }
+    }
+}
+
+TEST_F(Regions, SizesAreInCentimetres)
+{
+    Image.SetScaleX(2);
+    Image.SetScaleY(0.5);
+    const auto square = AddPolygon({{0, 0}, {10, 0}, {10, 10}, {0, 10}});
+    EXPECT_EQ(square->CountPointImage(), 100);
+    EXPECT_DOUBLE_EQ(square->PloshSM(), 1);
+    EXPECT_DOUBLE_EQ(square->PerimetrSM(), 5);
+    EXPECT_EQ(square->VolumeSM(), 0);
+    const auto ellipse = AddEllipse({{0, 10}, {40, 10}}, {{20, 0}, {20, 20}}, 2, 6); // 20 by 2.5 mm
+    EXPECT_DOUBLE_EQ(ellipse->PloshSM(), 20 * std::numbers::pi * 2.5 / 100);
+    EXPECT_DOUBLE_EQ(ellipse->VolumeSM(), 4 * std::numbers::pi / 3 * 20 * 2.5 * 3 / 1000);
+
+    ellipse->SetOpornOblastj(square);
+    EXPECT_DOUBLE_EQ(ellipse->PloshOtn(), 100 * ellipse->PloshSM());
+    EXPECT_EQ(ellipse->PlotnostjPrived(),
+              RoundTo<std::int64_t>(static_cast<double>(ellipse->PlotnostjSum()) / ellipse->PloshSM()));
+    Image.SetScaleX(4);
+    EXPECT_DOUBLE_EQ(square->PloshSM(), 2);
+}
+
+TEST_F(Regions, FollowChangesOfThePixels)
+{
+    const auto region = AddPolygon({{0, 0}, {2, 0}, {2, 1}, {0, 1}});
+    EXPECT_EQ(region->PlotnostjSredn(), 30000);
+    Image.SetPixels(0, 0, 60000);
+    EXPECT_EQ(region->PlotnostjSredn(), 45000);
+    EXPECT_EQ(region->PlotnostjMax(), 60000);
+    EXPECT_EQ(region->Gistogram()[255], 1);
+    Image.OblastjList().Delete(0);
+    EXPECT_EQ(region->CountPointImage(), 0);
+}
+
+TEST_F(Regions, ColorsCountWithTheSumOfTheirParts)
+{
+    Image.CreateIsobrBuffer(4, 4, 24);
+    std::fill_n(Image.BitsPtr(), Image.SizeIsobr(), std::uint8_t{255});
+    const auto region = AddPolygon({{0, 0}, {4, 0}, {4, 4}, {0, 4}});
+    EXPECT_EQ(region->PlotnostjSredn(), 765);
+    EXPECT_EQ(region->Gistogram()[255], 16);
+}
+
+TEST_F(Regions, AreFoundCopiedAndMirrored)
+{
+    const auto below = AddPolygon({{0, 0}, {20, 0}, {20, 20}, {0, 20}});
+    const auto above = AddPolygon({{20, 20}, {60, 20}, {60, 60}, {20, 60}}, 2);
+    EXPECT_EQ(above->Number(), 2);
+    EXPECT_EQ(Image.GetOblastjWithPoint({45, 45}, 3), above);
+    EXPECT_EQ(Image.GetOblastjWithPoint({5, 5}, 1), below);
+    EXPECT_EQ(Image.GetOblastjWithPoint({50, 50}, 1), nullptr);
+
+    TOblastj mirrored;
+    below->CopySerkToObl(mirrored, {30, 50}, {30, 10});
+    EXPECT_EQ(mirrored.Data(), (TDataObl{{60, 0}, {40, 0}, {40, 20}, {60, 20}}));
+    const auto crossed = AddEllipse({{0, 0}, {10, 0}}, {{10, 0}, {10, 6}});
+    crossed->CopySerkToObl(mirrored, {0, 0}, {5, 0});
+    EXPECT_EQ(mirrored.Data(), (TDataObl{{0, 0}, {10, 0}, {10, 0}, {10, -6}}));
+
+    Image.SetModified(false);
+    below->MoveObl(0, 0);
+    EXPECT_FALSE(Image.Modified());
+    below->MoveObl(1, 0);
+    EXPECT_TRUE(Image.Modified());
+}
+
+TEST_F(Regions, TurnWithTheirPixels)
+{
+    const auto region = AddPolygon({{0, 0}, {30, 0}, {30, 15}, {0, 15}}, 1.5);
+    const auto sum = region->PlotnostjSum();
+    Image.AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{3, 4}, TPoint{30, 40}, 2));
+    const auto before = Record();
+    const std::function<void()> steps[][2] = {
+        {[&] { Image.Rotate90(rtmRight); }, [&] { Image.Rotate90(rtmLeft); }},
+        {[&] { Image.MirrorX(mrX); }, [&] { Image.MirrorX(mrX); }},
+        {[&] { Image.MirrorX(mrY); }, [&] { Image.MirrorX(mrY); }},
+    };
+    for (const auto &[there, back] : steps) {
+        there();
+        EXPECT_NE(Record(), before);
+        back();
+        EXPECT_EQ(Record(), before);
+    }
+    Image.Rotate90(rtmRight);
+    EXPECT_EQ(Image.IsmerLineList().Items(0)->FT1, (TPoint{95, 3}));
+    Image.Rotate90(rtmLeft);
+    Image.ConvertToFragment({0, 0, 40, 40});
+    EXPECT_EQ(region->PlotnostjSum(), sum);
+}
+
+TEST_F(Regions, RecordsComeBackAndDamagedOnesRaise)
+{
+    Image.AddNewInfoLabel(std::make_shared<TInfoLabel>(TPoint{1, 2}, TPoint{3, 4}, 1, "abc"));
+    EXPECT_EQ(Record().size(), 47U);
+    Image.AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{1, 2}, TPoint{3, 4}, 0.5));
+    Image.AddNewIsmerUgol(std::make_shared<TIsmerUgol>(TPoint{1, 2}, TPoint{3, 4}, TPoint{5, 6}, 2));
+    AddPolygon({{1, 2}, {3, 4}, {3, 9}});
+    AddEllipse({{0, 0}, {10, 0}}, {{10, 0}, {10, 6}}, 1, 2.5);
+    const auto record = Record();
+    const auto load = [&](const std::vector<std::uint8_t> &bytes) {
+        TMemoryStream stream(bytes);
+        TIsmerLists(Image).LoadFromStream(stream, true);
+    };
+    for (std::size_t size = 0; size < record.size(); ++size)
+        EXPECT_ANY_THROW(load({record.begin(), record.begin() + static_cast<std::ptrdiff_t>(size)})) << size;
+    TMemoryStream stream(record);
+    TIsmerLists loaded(Image);
+    loaded.LoadFromStream(stream, true);
+    Image.IsmerLists().TakeItems(loaded);
+    EXPECT_EQ(Record(), record);
+
+    // An ellipse whose third point got lost is still that ellipse.
+    auto shorter = record;
+    const auto count = shorter.end() - 4 * 8 - 4;
+    *count = 3;
+    shorter.erase(count + 4 + 2 * 8, count + 4 + 3 * 8);
+    TMemoryStream older(shorter);
+    loaded.LoadFromStream(older, true);
+    Image.IsmerLists().TakeItems(loaded);
+    EXPECT_EQ(Record(), record);
+}
+
+TEST_F(Regions, NotesTellLengthAndAngle)
+{
+    Image.SetScaleX(0.5);
+    Image.SetScaleY(0.5);
+    const auto line = std::make_shared<TIsmerLine>(TPoint{0, 0}, TPoint{200, 0}, 2);
+    Image.AddNewIsmerLine(line);
+    EXPECT_DOUBLE_EQ(line->Length(), 50);
+    EXPECT_DOUBLE_EQ(TIsmerUgol({5, 5}, {105, 5}, {5, 105}, 1).Ugol(), 90);
+    EXPECT_EQ(TIsmerUgol({5, 5}, {5, 5}, {5, 105}, 1).Ugol(), 0);
+}
+
+// The same item on the screen and, twice as large, on paper.
+TEST_F(Regions, AreDrawnWhereTheyLie)
+{
+    AddPolygon({{20, 20}, {80, 20}, {80, 60}, {20, 60}}, 2);
+    QImage picture(400, 300, QImage::Format_RGB32);
+    const TImageCanvasPos pos{{5, 0}, {10, 40}};
+    picture.fill(Qt::gray);
+    {
+        QPainter canvas(&picture);
+        Image.DrawIsmer(canvas, pos, 4);
+    }
+    EXPECT_EQ(picture.pixelColor(30, 120), Qt::red);
+    EXPECT_EQ(picture.pixelColor(150, 120), Qt::red);
+    EXPECT_EQ(picture.pixelColor(90, 160), Qt::red);
+    picture.fill(Qt::gray);
+    QPainter canvas(&picture);
+    Image.PrintIsmer(canvas, pos, 4, {2, 1, 1, 1});
+    EXPECT_EQ(picture.pixelColor(50, 120), Qt::white);
+    EXPECT_EQ(picture.pixelColor(51, 120), Qt::black);
+    EXPECT_EQ(picture.pixelColor(290, 120), Qt::white);
+}
+
+} // namespace
