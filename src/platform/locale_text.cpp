@@ -90,6 +90,12 @@ QString FloatToStr(double value, int significantDigits)
     return PlainToLocal(QString::fromStdString(FloatToPlainStr(value, significantDigits)));
 }
 
+QString WholeDigitsToStr(double value, int fewestDigits)
+{
+    const auto digits = QString::number(std::abs(RoundEven(value)), 'f', 0).size();
+    return FloatToStr(value, std::max(static_cast<int>(digits), fewestDigits));
+}
+
 QString FloatToStrFixed(double value, int significantDigits, int decimals)
 {
     if (!std::isfinite(value))

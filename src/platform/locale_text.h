@@ -14,7 +14,9 @@
 // At most that many significant digits, no trailing zeros; very large and very
 // small values have an exponent (1.5E20).
 QString FloatToStr(double value, int significantDigits = 15);
-// The same of a finite value, with "." before the decimals whatever the locale.
+// With all its whole digits, and with no fewer than those.
+QString WholeDigitsToStr(double value, int fewestDigits);
+// The same as FloatToStr of a finite value, with "." before the decimals whatever the locale.
 std::string FloatToPlainStr(double value, int significantDigits);
 // Rounded to the significant digits first, then written with exactly that many
 // decimals; a value with more digits before the separator gets an exponent.

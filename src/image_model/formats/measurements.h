@@ -1,6 +1,7 @@
 #pragma once
 
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"
 
 // What users have drawn on an image, as the image's records hold it. No list says how long
@@ -8,23 +9,24 @@
 
 // Distance lines, angles, labels and regions, in this order.
 void SaveMeasurements(TByteStream &stream, TIsobr &image);
-void SaveOverlays(TByteStream &stream, const TIsobr &image);
+void SaveOverlays(TByteStream &stream, TIsobr &image);
 
 // Measurements on their way from a record into an image, which keeps its own until all of
 // the record is read.
 class TLoadedMeasurements {
 public:
-    explicit TLoadedMeasurements(TIsobr &image) : FTools(image), FLists(image) {}
+    explicit TLoadedMeasurements(TIsobr &image) : FTools(image), FLists(image), FOverlays(image) {}
 
     void LoadMeasurements(TByteStream &stream, bool withAngles = true)
     {
         FLists.LoadFromStream(stream, withAngles);
     }
-    void LoadOverlays(TByteStream &stream);
+    void LoadOverlays(TByteStream &stream) { LoadOverlayListFromStream(stream, FOverlays); }
     void LoadTools(TByteStream &stream) { FTools.LoadFromStream(stream); }
     void MoveToImage();
 
 private:
     ThxMeasuringToolList FTools;
     TIsmerLists FLists;
+    TOverlayList FOverlays;
 };

@@ -5,6 +5,7 @@
 #include "image_model/image/study_item.h"
 #include "imaging/play_video.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"
 #include "platform/rounding.h"
 
@@ -48,7 +49,8 @@ int StoredValue(const std::uint8_t *pixel, bool isUnsigned)
 
 TIsobr::TIsobr()
     : FMeasuringToolList(std::make_unique<ThxMeasuringToolList>(*this)),
-      FIsmerLists(std::make_unique<TIsmerLists>(*this))
+      FIsmerLists(std::make_unique<TIsmerLists>(*this)),
+      FOverlayList(std::make_unique<TOverlayList>(*this))
 {
 }
 
@@ -113,6 +115,7 @@ void TIsobr::FreeIsobr()
     FImageProcessing.clear();
     FMeasuringToolList->Clear();
     FIsmerLists->Clear();
+    FOverlayList->Clear();
     FUnreadProperties.clear();
     FMadeSeriesUID.clear();
     FMadeInstanceUID.clear();

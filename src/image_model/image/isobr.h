@@ -22,6 +22,7 @@ class TDicomAttributes;
 class TDicomDataset;
 class TDicomImage;
 class TFileStream;
+class TkivImageOverlay;
 class ThxDicomOverlay;
 class ThxMeasuringToolList;
 class TImagesFile;
@@ -253,6 +254,12 @@ public:
     void DrawIsmer(QPainter &canvas, const TImageCanvasPos &pos, double kratnUvelith);
     void PrintIsmer(QPainter &canvas, const TImageCanvasPos &pos, double kratnUvelith,
                     const TIsmerPrint &print);
+
+    // Overlays, drawn above all else. Deleting null does nothing.
+    TIsmerList<TkivImageOverlay> &OverlayList() { return *FOverlayList; }
+    void ADDOverlay(const std::shared_ptr<TkivImageOverlay> &overlay);
+    void DeleteOverlay(const TkivImageOverlay *overlay);
+    void DeleteAllOverlays();
 
     // DICOM. A damaged file raises and leaves the image empty; one without a picture is no
     // error. Of cine files onlyFirstFrame makes a still image.
@@ -532,6 +539,7 @@ private:
     TImageProcessProcedures FImageProcessing;
     const std::unique_ptr<ThxMeasuringToolList> FMeasuringToolList;
     const std::unique_ptr<TIsmerLists> FIsmerLists;
+    const std::unique_ptr<TIsmerList<TkivImageOverlay>> FOverlayList;
     std::string FUnreadProperties; // see SetImageProperties
 };
 

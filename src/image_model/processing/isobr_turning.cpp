@@ -5,6 +5,7 @@
 #include "image_model/processing/pixel_move.h"
 #include "imaging/pixel_kernels.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"
 
 #include <algorithm>
@@ -134,6 +135,7 @@ void TIsobr::MoveWhatLiesOnImage(const TImageProcessItem &step)
     }
     FMeasuringToolList->Convert(mapping);
     FIsmerLists->Convert(mapping);
+    FOverlayList->Convert(mapping);
 }
 
 void TIsobr::ReplacePicture(int width, int height, TByteBuffer bits)

@@ -17,13 +17,6 @@ namespace {
 constexpr int FarthestPixel = 1 << 20;
 constexpr TRect Everywhere{-FarthestPixel, -FarthestPixel, FarthestPixel, FarthestPixel};
 
-// A value with its whole digits, and with no fewer than those.
-QString DigitsText(double value, int fewestDigits)
-{
-    const auto digits = QString::number(std::abs(RoundEven(value)), 'f', 0).size();
-    return FloatToStr(value, std::max(static_cast<int>(digits), fewestDigits));
-}
-
 } // namespace
 
 TCustomArea::~TCustomArea()
@@ -96,10 +89,11 @@ QStringList TCustomArea::GetLabelText(int, const TMeasuringScale &)
     const TRegionStatistics &statistics = Statistics();
     if (statistics.ValueCount == 0)
         return {};
-    QString text = "Dn:" + DigitsText(statistics.Density, 1) + " SD:" + DigitsText(statistics.PlotnSKO, 1)
-                   + " Sq:" + DigitsText(Area(), 3);
+    QString text = "Dn:" + WholeDigitsToStr(statistics.Density, 1)
+                   + " SD:" + WholeDigitsToStr(statistics.PlotnSKO, 1) + " Sq:" + WholeDigitsToStr(Area(), 3);
     if (const auto volume = frmCalcVolume())
-        text += " V" + QString::number(volume->VolumeID()) + ": " + DigitsText(volume->TotalVolume(), 3);
+        text +=
+            " V" + QString::number(volume->VolumeID()) + ": " + WholeDigitsToStr(volume->TotalVolume(), 3);
     return {text};
 }
 

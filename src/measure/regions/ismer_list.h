@@ -8,8 +8,6 @@
 #include <memory>
 #include <vector>
 
-class TIsmerCanvas;
-
 // The lines, angles, labels or regions of one image. Items can outlive their place in the
 // list while a dialog looks at them. Callers that change a list from outside of the main thread
 // hold the image's lock.
@@ -59,7 +57,8 @@ public:
             Add(std::move(item));
     }
 
-    void Draw(const TIsmerCanvas &canvas) const
+    template <class TCanvas>
+    void Draw(const TCanvas &canvas) const
     {
         for (const TItem &item : FItems)
             item->Draw(canvas);

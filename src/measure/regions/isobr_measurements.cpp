@@ -1,10 +1,11 @@
 #include "image_model/image/isobr.h"
+#include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_canvas.h"
 #include "measure/regions/ismer_lists.h"
 
 #include <algorithm>
 
-// The image's side of its regions, lines, angles and labels.
+// The image's side of its regions, lines, angles, labels and overlays.
 
 TIsmerList<TIsmerLine> &TIsobr::IsmerLineList()
 {
@@ -77,4 +78,24 @@ void TIsobr::PrintIsmer(QPainter &canvas, const TImageCanvasPos &pos, double kra
                         const TIsmerPrint &print)
 {
     FIsmerLists->Draw(TIsmerCanvas(canvas, pos, kratnUvelith, print));
+}
+
+void TIsobr::ADDOverlay(const std::shared_ptr<TkivImageOverlay> &overlay)
+{
+    AddNote(OverlayList(), overlay);
+    if (overlay)
+        overlay->CalcValue(); // reads pixels: not under the lock
+}
+
+void TIsobr::DeleteOverlay(const TkivImageOverlay *overlay)
+{
+    const std::scoped_lock lock(FLock);
+    if (const int index = OverlayList().IndexOf(overlay); index >= 0)
+        OverlayList().Delete(index);
+}
+
+void TIsobr::DeleteAllOverlays()
+{
+    const std::scoped_lock lock(FLock);
+    OverlayList().Clear();
 }

@@ -87,17 +87,8 @@ void TOblastj::CalcEllipseData()
 {
     if (FDataObl.size() != EllipsePoints)
         return;
-    const double first = Distance(FDataObl[0], FDataObl[1]), second = Distance(FDataObl[2], FDataObl[3]);
-    const std::size_t major = first >= second ? 0 : 2;
-    const TPoint start = FDataObl[major], end = FDataObl[major + 1];
-    const double dx = 1.0 * end.X - start.X, dy = 1.0 * end.Y - start.Y, length = std::max(first, second);
-    FEllipseData = {.AxisA = length / 2,
-                    .AxisB = std::min(first, second) / 2,
-                    .CenterX = start.X + dx / 2,
-                    .CenterY = start.Y + dy / 2,
-                    .AngleAxisA = std::atan2(dy, dx),
-                    .SinAngleAxisA = length > 0 ? dy / length : 0,
-                    .CosAngleAxisA = length > 0 ? dx / length : 0};
+    const auto point = [&](int index) { return QPointF(FDataObl[index].X, FDataObl[index].Y); };
+    FEllipseData = TEllipseData::OfAxes(point(0), point(1), point(2), point(3));
 }
 
 TRect TOblastj::Bounds() const
@@ -114,44 +105,19 @@ TRect TOblastj::Bounds() const
     return {left.X, top.Y, right.X, bottom.Y};
 }
 
-// By the distances from both foci.
 bool TOblastj::PointInOblastj(TPoint point) const
 {
     if (!FIsobr)
         return false;
-    if (FTypeOblastj == toPieLine)
-        return PointInPolygon(FDataObl, point);
-    const TEllipseData &e = FEllipseData;
-    const double focus = std::sqrt(e.AxisA * e.AxisA - e.AxisB * e.AxisB);
-    const double dx = focus * e.CosAngleAxisA, dy = focus * e.SinAngleAxisA;
-    const double x = point.X - e.CenterX, y = point.Y - e.CenterY;
-    return std::hypot(x - dx, y - dy) + std::hypot(x + dx, y + dy) < 2 * e.AxisA;
+    return FTypeOblastj == toPieLine
+               ? PointInPolygon(FDataObl, point)
+               : FEllipseData.FociDistance(QPointF(point.X, point.Y)) < 2 * FEllipseData.AxisA;
 }
 
 bool TOblastj::PointInOblastjCurrentZoom(TPoint point, double kratnUvelith) const
 {
     const double scale = FUvelith / kratnUvelith;
     return PointInOblastj({RoundTo(point.X * scale), RoundTo(point.Y * scale)});
-}
-
-TOblastj::TChord TOblastj::EllipseChord(int y) const
-{
-    const TEllipseData &e = FEllipseData;
-    if (e.AxisB <= 0)
-        return {};
-    const double u = 1 / (e.AxisA * e.AxisA), v = 1 / (e.AxisB * e.AxisB);
-    const double c = e.CosAngleAxisA, s = e.SinAngleAxisA, dy = y - e.CenterY;
-    const double a = c * c * u + s * s * v;
-    const double root = a - dy * dy * u * v;
-    if (root < 0)
-        return {};
-    const double middle = e.CenterX - c * s * (u - v) * dy / a, half = std::sqrt(root) / a;
-    TChord chord{TruncTo(std::floor(middle - half)), TruncTo(std::ceil(middle + half) + 1)};
-    while (chord.Left < chord.Right && !PointInOblastj({chord.Left, y}))
-        ++chord.Left;
-    while (chord.Left < chord.Right && !PointInOblastj({chord.Right - 1, y}))
-        --chord.Right;
-    return chord;
 }
 
 void TOblastj::MoveObl(int dx, int dy)

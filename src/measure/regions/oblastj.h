@@ -1,6 +1,7 @@
 #pragma once
 
 #include "image_model/geometry/polygon.h"
+#include "measure/regions/ellipse_data.h"
 #include "platform/colors.h"
 
 #include <QString>
@@ -24,14 +25,6 @@ using TGistogram = std::vector<std::int32_t>; // 256 bins
 // A drawn axis: where it starts and where it ends.
 struct TOblastjAxis {
     TPoint Start, End;
-};
-
-// In stored coordinates. The major axis has the place and direction; of the other one the
-// length alone counts.
-struct TEllipseData {
-    double AxisA = 0, AxisB = 0; // half their lengths, AxisA >= AxisB
-    double CenterX = 0, CenterY = 0;
-    double AngleAxisA = 0, SinAngleAxisA = 0, CosAngleAxisA = 0;
 };
 
 // A region that the user has outlined on one image. Its points are image pixels times
@@ -131,11 +124,6 @@ private:
     TAxes EllipseAxesMM() const;
     double Relative(double (TOblastj::*value)() const) const;
 
-    // The part of a row within the ellipse.
-    struct TChord {
-        int Left = 0, Right = 0; // Right is exclusive
-    };
-    TChord EllipseChord(int y) const;
     TPoint TextPos() const;
     QPainterPath Outline(const std::function<QPointF(QPointF)> &place, double stepRadius,
                          double smallestStep) const;

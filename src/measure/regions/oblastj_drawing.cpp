@@ -35,12 +35,7 @@ QPainterPath TOblastj::Outline(const std::function<QPointF(QPointF)> &place, dou
         path.closeSubpath();
         return path;
     }
-    const TEllipseData &e = FEllipseData;
-    const auto at = [&](double t) {
-        const double a = e.AxisA * std::cos(t), b = e.AxisB * std::sin(t);
-        return Rounded(place({e.CenterX + a * e.CosAngleAxisA - b * e.SinAngleAxisA,
-                              e.CenterY + a * e.SinAngleAxisA + b * e.CosAngleAxisA}));
-    };
+    const auto at = [&](double t) { return Rounded(place(FEllipseData.At(t))); };
     const double step = std::max(std::asin(2 / stepRadius), smallestStep);
     path.moveTo(at(0));
     for (double t = step; t <= 2 * Pi; t += step)
@@ -70,8 +65,8 @@ TPoint TOblastj::TextPos() const
                                            });
     } else {
         for (int y = bounds.Top; y < bounds.Bottom; ++y) {
-            const TChord chord = EllipseChord(y);
-            if (chord.Left < chord.Right) {
+            const TEllipseData::TChord chord = FEllipseData.Chord(y, false);
+            if (!chord.Empty()) {
                 pos = {chord.Right - 1, y};
                 break;
             }

@@ -2,6 +2,7 @@
 
 #include "image_model/image/isobr.h"
 #include "measure/areas/region_statistics.h"
+#include "measure/regions/pixel_tests.h"
 #include "platform/rounding.h"
 
 #include <algorithm>
@@ -15,28 +16,19 @@ namespace {
 constexpr double Pi = std::numbers::pi;
 constexpr int LastBin = 255;
 
-// A pixel is tested at the first stored position that is rounded onto it: positions[i] is that
-// of the pixel First + i.
-struct TTestPositions {
-    int First = 0;
-    std::vector<int> Positions;
-
-    TTestPositions(int from, int to, double zoom, int pixelCount)
-    {
-        const int last = std::min(RoundTo(to / zoom), pixelCount - 1);
-        First = std::max(RoundTo(from / zoom), 0);
-        for (int pixel = First; pixel <= last; ++pixel) {
-            std::int64_t position = std::max<std::int64_t>(from, TruncTo((pixel - 0.5) * zoom) - 1);
-            while (position < to && RoundTo(static_cast<double>(position) / zoom) < pixel)
-                ++position;
-            Positions.push_back(static_cast<int>(position));
-        }
+// A pixel is tested at the first stored position that is rounded onto it.
+TPixelTests::TAxis StoredPositions(int from, int to, double zoom, int pixelCount)
+{
+    TPixelTests::TAxis axis{std::max(RoundTo(from / zoom), 0), {}};
+    const int last = std::min(RoundTo(to / zoom), pixelCount - 1);
+    for (int pixel = axis.First; pixel <= last; ++pixel) {
+        std::int64_t position = std::max<std::int64_t>(from, TruncTo((pixel - 0.5) * zoom) - 1);
+        while (position < to && RoundTo(static_cast<double>(position) / zoom) < pixel)
+            ++position;
+        axis.Places.push_back(static_cast<int>(position));
     }
-    int PixelFrom(int position) const // the first one that is tested there or behind it
-    {
-        return First + static_cast<int>(std::ranges::lower_bound(Positions, position) - Positions.begin());
-    }
-};
+    return axis;
+}
 
 // Where in the histogram a density lies; its lowest bin stays empty.
 struct TBins {
@@ -68,35 +60,9 @@ struct TBins {
 std::vector<TPolygonRows::TSpan> TOblastj::PixelSpans(int width, int height) const
 {
     const TRect bounds = Bounds();
-    const TTestPositions columns(bounds.Left, bounds.Right, FUvelith, width);
-    const TTestPositions rows(bounds.Top, bounds.Bottom, FUvelith, height);
-    std::vector<TPolygonRows::TSpan> spans;
-    if (FDataObl.empty() || columns.Positions.empty() || rows.Positions.empty())
-        return spans;
-    // Below zoom 1 several rows share a stored one.
-    const auto addRows = [&](int y, int left, int right) {
-        const int first = columns.PixelFrom(left), end = columns.PixelFrom(right);
-        if (first >= end)
-            return;
-        for (int row = rows.PixelFrom(y); row < rows.PixelFrom(y + 1); ++row)
-            spans.push_back({row, first, end});
-    };
-    if (FTypeOblastj == toPieLine) {
-        const TRect clip{columns.Positions.front(), rows.Positions.front(), columns.Positions.back() + 1,
-                         rows.Positions.back() + 1};
-        TPolygonRows(FDataObl).ForEachSpan(
-            clip, [&](const TPolygonRows::TSpan &span) { addRows(span.Y, span.Left, span.Right); });
-        return spans;
-    }
-    int previous = rows.Positions.front() - 1;
-    for (const int y : rows.Positions) {
-        if (y == previous)
-            continue;
-        previous = y;
-        const TChord chord = EllipseChord(y);
-        addRows(y, chord.Left, chord.Right);
-    }
-    return spans;
+    const TPixelTests tests(StoredPositions(bounds.Left, bounds.Right, FUvelith, width),
+                            StoredPositions(bounds.Top, bounds.Bottom, FUvelith, height));
+    return FTypeOblastj == toPieLine ? tests.InPolygon(FDataObl) : tests.InEllipse(FEllipseData, false);
 }
 
 const TOblastj::TDensity &TOblastj::Density() const
