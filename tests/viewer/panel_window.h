@@ -62,10 +62,11 @@ public:
 
     void ImageChanged(TPanelImage *, std::uint8_t) override { ++ImageChanges; }
     void GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &left, TMouseButtonEventMode &right,
-                           TViewMouseEvent &) override
+                           TViewMouseEvent &event) override
     {
         left = LeftMode;
         right = RightMode;
+        event = LeftHandler;
     }
     void GetMouseMoveEvent(QCursor &, TViewMouseEvent &) override {}
     void GetMouseUpEvent(bool &, TViewMouseEvent &) override {}
@@ -96,6 +97,11 @@ public:
     }
     void MeasuringToolCreated(ThxCustomMeasuringTool *) override { ++ToolsCreated; }
 
+    void ImageOverlayCreated(TImageView &, const std::shared_ptr<TkivImageOverlay> &) override
+    {
+        ++OverlaysCreated;
+    }
+
     TPanelImage *GetActivePanel() override { return ActivePanel; }
     void SetActivePanel(TPanelImage *panel) override { ActivePanel = panel; }
     TIsobrList *GetIsobrList() override { return &List; }
@@ -112,9 +118,10 @@ public:
     std::vector<TPanelImage *> Panels;
     TPanelImage *ActivePanel = nullptr;
     TMouseButtonEventMode LeftMode = bmWindowWidthCenter, RightMode = bmMoveImage;
+    TViewMouseEvent LeftHandler;
     int ImageChanges = 0, SelectMenus = 0;
     bool SinchroScroll = false;
-    int MeasuringToolID = 0, ToolsCreated = 0;
+    int MeasuringToolID = 0, ToolsCreated = 0, OverlaysCreated = 0;
     ThxCustomMeasuringTool *ToolOfMenu = nullptr;
     std::function<void(TImageView &)> OnImageDblClick;
 };

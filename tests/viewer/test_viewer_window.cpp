@@ -1,5 +1,9 @@
 #include "viewer/viewer_window.h"
 
+#include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/measuring_tools/text_label.h"
+#include "measure/overlays/image_overlay.h"
+#include "measure/regions/ismer_list.h"
 #include "support/dialog_answers.h"
 #include "viewer/panels/scroll_bar.h"
 
@@ -153,4 +157,18 @@ TEST_F(ViewerWindow, AnswersWhatTheModuleTells)
     EXPECT_TRUE(Window->isVisible());
     BroadcastToForms(WM_MODULE_NOTIFY, meCloseSingleProtocol, TProtocolID{127, 1});
     EXPECT_FALSE(Window->isVisible());
+}
+
+TEST_F(ViewerWindow, DeleteTakesTheNewestOverlayBeforeTheNewestTool)
+{
+    Open(2);
+    WaitForImages();
+    const IIsobr image = View().IsobrView();
+    image->ADDOverlay(std::make_shared<TkivImageLabel>());
+    image->MeasuringToolList().Add(std::make_unique<ThxMeasuringLabel>());
+    QTest::keyClick(&Frame(), Qt::Key_Delete);
+    EXPECT_EQ(image->OverlayList().Count(), 0);
+    EXPECT_EQ(image->MeasuringToolList().Count(), 1);
+    QTest::keyClick(&Frame(), Qt::Key_Delete);
+    EXPECT_EQ(image->MeasuringToolList().Count(), 0);
 }

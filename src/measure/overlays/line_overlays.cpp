@@ -107,12 +107,6 @@ void TkivIsmerLine::CalcValue()
         FLabel->Text = FloatToStr(Length(), 3);
 }
 
-double TkivIsmerLine::LineLengthPix(const TOverlayFrame &view) const
-{
-    const std::vector<QPointF> ends = Ends(view);
-    return Distance(ends[0], ends[1]);
-}
-
 TOverlayDrawing TkivIsmerLine::EndDrawing(const TOverlayFrame &view)
 {
     const std::vector<QPointF> last = FArms.back().In(view);

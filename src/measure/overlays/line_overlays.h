@@ -15,7 +15,6 @@ public:
     std::uint16_t RecordTag() const override { return 9; }
     void LoadFromStream(TByteStream &stream, bool older) override;
     void SaveToStream(TByteStream &stream) const override;
-    double LineLengthPix(const TOverlayFrame &view) const;
 
 protected:
     double Length() const; // in millimetres, or pixels without calibration

@@ -13,10 +13,13 @@
 #include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/measuring_tools/text_label.h"
+#include "measure/overlays/image_overlay.h"
+#include "measure/regions/ismer_list.h"
 #include "platform/locale_text.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/volume_menu.h"
 #include "viewer/measuring/area_params.h"
+#include "viewer/panels/overlay_notices.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <cmath>
@@ -237,6 +240,8 @@ void TMeasuringActions::DeleteIsmer()
 {
     const TImageView *view = FPanels.ActiveImage();
     const IIsobr image = view ? view->IsobrView() : nullptr;
+    if (image && image->OverlayList().Count() > 0)
+        DeleteAllImageOverlays(image);
     if (image && image->MeasuringToolList().Count() > 0)
         DeleteAllTools(*image);
 }

@@ -62,6 +62,7 @@ public:
     QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool) override;
     void MeasuringToolCreated(ThxCustomMeasuringTool *tool) override;
     bool ShowMeasuringParams(ThxCustomMeasuringTool &tool) override;
+    void ImageOverlayCreated(TImageView &view, const std::shared_ptr<TkivImageOverlay> &overlay) override;
 
     void LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) override;
     void LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) override;
@@ -88,7 +89,8 @@ private:
 
     void MouseWheel(const QWheelEvent &event, int notches);
     void ZoomAt(QPoint globalPos, int notches);
-    void DeleteLastMeasuringTool();
+    void DeleteLastMeasurement();
+    void OverlayMessage(int event, const IIsobr &image);
     void SetCurrentWindowForAll();
 
     const TdtmAnalisIMG &FDataModule;

@@ -1,6 +1,9 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/overlays/image_overlay.h"
+#include "measure/regions/ismer_list.h"
+#include "viewer/panels/overlay_notices.h"
 
 #include <QWheelEvent>
 
@@ -58,7 +61,7 @@ void TframeAnalisIsobr::keyPressEvent(QKeyEvent *event)
     TPanelImage *panel = FPanelIsobr->ActivePanel();
     const bool isKeypad = event->modifiers() & Qt::KeypadModifier;
     if (event->key() == Qt::Key_Delete)
-        DeleteLastMeasuringTool();
+        DeleteLastMeasurement();
     else if (event->key() == Qt::Key_0 && !isKeypad && panel)
         panel->RestoreWindowWidthLevel();
     else if (event->key() == Qt::Key_1 && !isKeypad)
@@ -76,11 +79,25 @@ void TframeAnalisIsobr::SetCurrentWindowForAll()
     FPanelIsobr->ActivePanel()->SetWindowWidthCenterImages(data.WindowWidth, data.WindowCenter);
 }
 
-void TframeAnalisIsobr::DeleteLastMeasuringTool()
+// Whoever draws on one of the selected images draws on all.
+void TframeAnalisIsobr::ImageOverlayCreated(TImageView &view,
+                                            const std::shared_ptr<TkivImageOverlay> &overlay)
+{
+    if (view.Selected())
+        view.ParentPanel()->CloneImageOverlayForSelectedView(view, *overlay);
+}
+
+void TframeAnalisIsobr::DeleteLastMeasurement()
 {
     const TImageView *view = FPanelIsobr->ActiveImage();
     const IIsobr image = view ? view->IsobrView() : nullptr;
-    if (!image || image->MeasuringToolList().Count() == 0)
+    if (!image)
+        return;
+    if (const int overlays = image->OverlayList().Count(); overlays > 0) {
+        DeleteImageOverlay(image, image->OverlayList().Items(overlays - 1).get());
+        return;
+    }
+    if (image->MeasuringToolList().Count() == 0)
         return;
     ThxMeasuringToolList &tools = image->MeasuringToolList();
     tools.Remove(&tools.GetItem(tools.Count() - 1));

@@ -28,6 +28,8 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         window()->activateWindow();
         return reinterpret_cast<std::intptr_t>(this);
     }
+    if (const auto *image = message.LParam<IIsobr>())
+        OverlayMessage(message.WParam, *image);
     const auto *protocol = message.LParam<TProtocolID>();
     if (!protocol)
         return 0;
@@ -50,6 +52,17 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         break;
     }
     return 0;
+}
+
+void TframeAnalisIsobr::OverlayMessage(int event, const IIsobr &image)
+{
+    const TImageView *active = FPanelIsobr->ActiveImage();
+    const bool selected = active && active->Selected();
+    for (TPanelImage *panel : FPanelIsobr->ImagePanels()) {
+        if (event == meAllOverlaysDeleted)
+            panel->DeleteImageOverlayALL(image, selected);
+        panel->RepaintAllPanelWithImage(image);
+    }
 }
 
 bool TframeAnalisIsobr::ShowsProtocols(const TImagesProtocolIDList &protocols) const

@@ -6,6 +6,9 @@ enum TModuleEvent : int {
     meCloseProtocol = 10,       // TProtocolID
     meNextImage = 23,           // TProtocolID
     meShowProtocols = 25,       // TImagesProtocolIDList: the window that shows these comes to the front
+    meOverlayDeleted = 35,      // IIsobr, from which it is gone
+    meOverlayChanged = 36,      // IIsobr
+    meAllOverlaysDeleted = 37,  // IIsobr
     meCloseSingleProtocol = 38, // TProtocolID
 };
 

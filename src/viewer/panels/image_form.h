@@ -11,6 +11,7 @@
 class QMenu;
 class ThxCustomMeasuringTool;
 class TImageView;
+class TkivImageOverlay;
 class TPanelImage;
 
 // What a mouse drag on a view does.
@@ -60,6 +61,8 @@ public:
     virtual int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) = 0;
     virtual QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool) = 0;
     virtual void MeasuringToolCreated(ThxCustomMeasuringTool *tool) = 0;
+    // The user has drawn a new one, which belongs to the view's image now.
+    virtual void ImageOverlayCreated(TImageView &, const std::shared_ptr<TkivImageOverlay> &) {}
     // The window of the tool's further parameters; false without one.
     virtual bool ShowMeasuringParams(ThxCustomMeasuringTool &) { return false; }
 };

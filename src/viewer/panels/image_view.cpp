@@ -2,6 +2,7 @@
 
 #include "foundation/application.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "viewer/panels/overlay_hand.h"
 #include "viewer/panels/panel_image.h"
 #include "viewer/panels/scroll_bar.h"
 
@@ -44,7 +45,8 @@ TRectF SourceRect(const TRectF &visible, const TRectF &whole, double zoom)
 
 } // namespace
 
-TImageView::TImageView(TPanelImage *parentPanel) : QWidget(parentPanel), FParentPanel(parentPanel)
+TImageView::TImageView(TPanelImage *parentPanel)
+    : QWidget(parentPanel), FParentPanel(parentPanel), FOverlayHand(std::make_unique<TOverlayHand>(*this))
 {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
@@ -239,4 +241,7 @@ void TImageView::SetImageScaleXY(double scaleX, double scaleY)
         item.Isobr->SetScaleX(scaleX);
         item.Isobr->SetScaleY(scaleY);
     });
+    if (IPanelImageOwner *const owner = FParentPanel->PanelImageOwner())
+        for (TPanelImage *panel : owner->ImagePanels())
+            panel->RepaintPanel(); // lengths and areas have changed
 }

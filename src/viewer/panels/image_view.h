@@ -11,6 +11,7 @@
 #include <optional>
 
 class ThxScrollBar;
+class TOverlayHand;
 class TViewTextEditor;
 
 // An image whose pixels stay in memory meanwhile.
@@ -71,6 +72,14 @@ public:
     // All tools of the image, or the one whose menu was opened last.
     void DeleteMeasuringTool(bool all);
     bool MouseWheel(int notches); // steps the frames of a cine image; false without one
+
+    // For the handler of a left press: the drag goes on in the new overlay.
+    void DrawOverlay(const std::shared_ptr<TkivImageOverlay> &overlay, QPoint pos);
+    void AddOverlay(const std::shared_ptr<TkivImageOverlay> &overlay); // and tells the window
+    void OverlaysEdited();                                             // repaints every view of the image
+    // What the user types goes to finished, which also hears of a cancelled text.
+    void OpenTextEditor(const TMeasuringText &text,
+                        const std::function<void(const QString &text, bool accepted)> &finished);
 
     QString GetMeasuringFontName() override;
     int MeasuringFontSize() override { return FMeasuringFontSize; }
@@ -151,5 +160,6 @@ private:
     std::weak_ptr<TIsobr> FSliceLineImage;
     std::optional<TPointF> FCursor3D; // in pixels of the image
     bool FCursor3DDragged = false;
+    const std::unique_ptr<TOverlayHand> FOverlayHand;
     bool FDestroying = false;
 };

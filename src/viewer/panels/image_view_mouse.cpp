@@ -2,6 +2,8 @@
 
 #include "image_model/image/cursors.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "viewer/panels/overlay_hand.h"
+#include "viewer/panels/overlay_notices.h"
 #include "viewer/panels/panel_image.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/text_editor.h"
@@ -60,6 +62,10 @@ void TImageView::mousePressEvent(QMouseEvent *event)
     FMouseCaptured = true;
     if (const auto tool = MeasuringTool()) {
         tool->MouseDown(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
+        return;
+    }
+    if (FOverlayHand->Press(*event)) {
+        SetActive(true);
         return;
     }
     ThxScrollBar &bar = FParentPanel->ScrollBar();
@@ -133,6 +139,8 @@ void TImageView::mouseMoveEvent(QMouseEvent *event)
     } else if (const auto tool = MeasuringTool()) {
         tool->MouseMove(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
         update();
+    } else if (FOverlayHand->Move(*event)) {
+        ; // below the pixel's value follows
     } else if (OnMouseMove) {
         OnMouseMove(*this, *event);
     } else {
@@ -205,7 +213,7 @@ void TImageView::Hover(QMouseEvent &event)
         handler(*this, event);
     if (FMouseEventMode == bmDragImagePrint)
         SetScreenCursor(Qt::DragMoveCursor);
-    else if (FMouseEventMode == bmModeNone && FItem)
+    else if (FMouseEventMode == bmModeNone && FItem && !FOverlayHand->Hover(event.pos()))
         FItem->Isobr->MeasuringToolList().MouseMoveUnCaptured(*this, MeasuringMouse(event),
                                                               FItem->IsobrPanelData.ImageViewArea);
 }
@@ -216,6 +224,11 @@ void TImageView::mouseReleaseEvent(QMouseEvent *event)
         return;
     if (const auto tool = MeasuringTool()) {
         ReleaseMeasuringTool(*tool, *event);
+        return;
+    }
+    if (FOverlayHand->Release(*event)) {
+        FMouseEventMode = bmModeNone;
+        FMouseCaptured = FFirstMouseMove = false;
         return;
     }
     if (OnMouseUp)
@@ -284,6 +297,7 @@ void TImageView::LetGoOfMeasuringTool()
 {
     if (FTextEditor)
         FTextEditor->Finish(true);
+    FOverlayHand->LetGo();
     if (const auto tool = MeasuringTool()) {
         TIsobr &image = *FItem->Isobr;
         if (tool->Changed)
@@ -295,18 +309,47 @@ void TImageView::LetGoOfMeasuringTool()
     FMeasuringTool = FSaveMeasuringTool = nullptr;
 }
 
-void TImageView::EditText(ThxCustomMeasuringTool &tool, TMeasuringText text)
+void TImageView::OpenTextEditor(const TMeasuringText &text,
+                                const std::function<void(const QString &text, bool accepted)> &finished)
 {
     if (FTextEditor)
         FTextEditor->Finish(true);
+    FTextEditor = new TViewTextEditor(this, text, GetMeasuringFontName(), finished);
+}
+
+void TImageView::DrawOverlay(const std::shared_ptr<TkivImageOverlay> &overlay, QPoint pos)
+{
+    FMouseEventMode = bmModeNone;
+    FOverlayHand->StartDrawing(overlay, pos);
+}
+
+void TImageView::OverlaysEdited()
+{
+    RepaintImage();
+    if (!FDestroying) // the other windows may be gone
+        OverlayChanged(IsobrView());
+}
+
+void TImageView::AddOverlay(const std::shared_ptr<TkivImageOverlay> &overlay)
+{
+    const IIsobr image = IsobrView();
+    if (!image)
+        return;
+    image->ADDOverlay(overlay);
+    OverlaysEdited();
+    if (!FDestroying)
+        FParentPanel->AnalisImageForm().ImageOverlayCreated(*this, overlay);
+}
+
+void TImageView::EditText(ThxCustomMeasuringTool &tool, TMeasuringText text)
+{
     if (FMeasuringTool == &tool) {
         FMeasuringTool = nullptr;
         tool.MouseCaptured = FMouseCaptured = false;
         SetScreenCursor(QCursor());
     }
-    FTextEditor = new TViewTextEditor(
-        this, text, GetMeasuringFontName(),
-        [this, image = FItem->Isobr, &tool, edited = text.Edited](const QString &typed, bool accepted) {
+    OpenTextEditor(
+        text, [this, image = FItem->Isobr, &tool, edited = text.Edited](const QString &typed, bool accepted) {
             if (image->MeasuringToolList().Contains(&tool))
                 MeasuringToolEdited(image, tool, edited(typed, accepted));
         });
@@ -324,6 +367,8 @@ void TImageView::mouseDoubleClickEvent(QMouseEvent *event)
     FMouseWheel = false;
     if (event->button() != Qt::LeftButton || MeasuringTool())
         return; // the release still places a point of the tool
+    if (FOverlayHand->DblClick(*event))
+        return;
     if (FItem
         && FItem->Isobr->MeasuringToolList().DblClick(*this, ToPoint(event->pos()),
                                                       FItem->IsobrPanelData.ImageViewArea))

@@ -7,6 +7,7 @@
 #include "platform/canvas.h"
 #include "platform/colors.h"
 #include "platform/rounding.h"
+#include "viewer/panels/overlay_hand.h"
 #include "viewer/panels/panel_image.h"
 #include "viewer/panels/reference_image.h"
 #include "viewer/panels/scale_rulers.h"
@@ -67,6 +68,7 @@ void TImageView::paintEvent(QPaintEvent *)
         canvas.setFont(FontByCellHeight(FontName, FMeasuringFontSize));
         tool->Draw(canvas, MeasuringScale(*FItem->Isobr), FItem->IsobrPanelData.ImageViewArea);
     }
+    FOverlayHand->DrawHeld(canvas);
 }
 
 // For a view as large as the screen the letters come close to 8 mm; small ones have smaller letters.
@@ -204,6 +206,7 @@ void TImageView::DrawMeasurements(QPainter &canvas, const TRectF &limits)
     canvas.setFont(font); // the tools may have set others
     DrawScaleRulers(canvas, GetImageAreaRect(), params.ImageDestRect, limits, image.ScaleX() / area.Zoom,
                     image.ScaleY() / area.Zoom);
+    FOverlayHand->DrawOthers(canvas);
 }
 
 void TImageView::DrawFrame(QPainter &canvas) const

@@ -108,6 +108,11 @@ public:
     void RestorePrimaryImages(); // as they were before turning, mirroring, cutting and filters
     void SetImageMarker(const QString &marker);
 
+    // Overlays
+    void CloneImageOverlayForSelectedView(TImageView &view, const TkivImageOverlay &overlay);
+    // Of the views that show the image, and of the selected ones.
+    void DeleteImageOverlayALL(const IIsobr &image, bool selected);
+
     // Selection
     void SelectAllImages(bool select);
     void SelectVisibleImages();

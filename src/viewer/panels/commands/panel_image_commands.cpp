@@ -1,6 +1,7 @@
 #include "viewer/panels/panel_image.h"
 
 #include "image_model/geometry/view_area.h"
+#include "measure/overlays/image_overlay.h"
 
 #include <algorithm>
 #include <cmath>
@@ -183,4 +184,26 @@ void TPanelImage::ZoomImagesToRealSize(QSizeF areaMM, QSizeF areaPixels)
                 (item.Isobr->ScaleX() * pixelsX + item.Isobr->ScaleY() * pixelsY) / 2,
                 {view.width() / 2, view.height() / 2});
     });
+}
+
+void TPanelImage::CloneImageOverlayForSelectedView(TImageView &view, const TkivImageOverlay &overlay)
+{
+    for (int i = 0; i < FIsobrListPanel.Count(); ++i) {
+        const IIsobrPanelItem item = FIsobrListPanel.Items(i);
+        if (item->IsobrPanelData.Selected && item->Isobr != view.IsobrView())
+            item->Isobr->ADDOverlay(overlay.CloneImageOverlay());
+    }
+    RepaintSelectedImage();
+}
+
+void TPanelImage::DeleteImageOverlayALL(const IIsobr &image, bool selected)
+{
+    for (TImageView *view : FImageView)
+        if (view->IsobrView() && (view->IsobrView() == image || (selected && view->Selected())))
+            view->DeleteMeasuringTool(true);
+    for (int i = 0; selected && i < FIsobrListPanel.Count(); ++i)
+        if (FIsobrListPanel.Items(i)->IsobrPanelData.Selected)
+            FIsobrListPanel.Items(i)->Isobr->DeleteAllOverlays();
+    if (selected)
+        RepaintSelectedImage();
 }
