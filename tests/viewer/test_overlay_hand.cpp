@@ -1,10 +1,12 @@
 #include "viewer/panel_window.h"
 
+#include "measure/overlays/bitmap_overlay.h"
 #include "measure/overlays/line_overlays.h"
 #include "measure/regions/ismer_list.h"
 #include "viewer/panels/text_editor.h"
 
 #include <QApplication>
+#include <QPainter>
 
 #include <gtest/gtest.h>
 
@@ -28,9 +30,7 @@ protected:
     void WillDraw()
     {
         Window.LeftHandler = [](TImageView &view, QMouseEvent &event) {
-            const TImageViewArea &area = view.IsobrData()->ImageViewArea;
-            const TOverlayFrame frame(TImageView::GetImageCanvasPos(area.ImageViewPos, area.Zoom), area.Zoom);
-            view.DrawOverlay(std::make_shared<T>(event.pos(), frame, 14), event.pos());
+            view.DrawOverlay(std::make_shared<T>(event.pos(), view.OverlayFrame(), 14), event.pos());
         };
     }
     void Drag(QPoint from, QPoint to, Qt::MouseButton button = Qt::LeftButton)
@@ -135,4 +135,28 @@ TEST_F(OverlayHand, CopiesAndDeletionReachTheSelectedImages)
     panel.DeleteImageOverlayALL(Image, true);
     for (const IIsobr &image : {Image, second, third})
         EXPECT_EQ(image->OverlayList().Count(), 0);
+}
+
+TEST_F(OverlayHand, APictureOverTheImageHasItsTrueSize)
+{
+    TIsobr shown;
+    shown.CreateIsobrBuffer(20, 10, 24);
+    std::fill_n(shown.BitsPtr(), shown.SizeIsobr(), std::uint8_t{100});
+    for (int x = 9; x < 12; ++x)
+        for (int y = 4; y < 7; ++y)
+            shown.SetPixels(x, y, 0xFFFFFF);
+    shown.SetScaleX(2 * Image->ScaleX());
+    shown.SetScaleY(2 * Image->ScaleY());
+    TkivBitmapOverlay overlay(Image, shown, {100, 100}, {{{}, {}}, 2}); // 80 by 40
+    const TOverlayFrame frame({{}, {}}, 2);
+    QImage picture(200, 200, QImage::Format_RGB32);
+    picture.fill(Qt::blue);
+    QPainter canvas(&picture);
+    overlay.Draw(canvas, frame);
+    EXPECT_EQ(picture.pixelColor(70, 100), QColor(100, 100, 100));
+    EXPECT_EQ(picture.pixelColor(102, 102), Qt::blue) << "bright pixels are clear";
+    EXPECT_EQ(picture.pixelColor(100, 130), Qt::blue);
+    overlay.Turn({150, 100}, {100, 150}, frame);
+    EXPECT_TRUE(overlay.Contains({100, 130}, frame));
+    EXPECT_FALSE(overlay.Contains({70, 100}, frame));
 }

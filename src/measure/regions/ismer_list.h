@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
 // The lines, angles, labels or regions of one image. Items can outlive their place in the

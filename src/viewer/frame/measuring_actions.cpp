@@ -19,7 +19,7 @@
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/volume_menu.h"
 #include "viewer/measuring/area_params.h"
-#include "viewer/panels/overlay_notices.h"
+#include "viewer/panels/overlays/overlay_notices.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <cmath>

@@ -3,7 +3,7 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
-#include "viewer/panels/overlay_notices.h"
+#include "viewer/panels/overlays/overlay_notices.h"
 
 #include <QWheelEvent>
 

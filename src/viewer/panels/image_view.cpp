@@ -2,7 +2,8 @@
 
 #include "foundation/application.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
-#include "viewer/panels/overlay_hand.h"
+#include "viewer/panels/overlays/bitmap_overlay_hand.h"
+#include "viewer/panels/overlays/overlay_hand.h"
 #include "viewer/panels/panel_image.h"
 #include "viewer/panels/scroll_bar.h"
 
@@ -46,7 +47,10 @@ TRectF SourceRect(const TRectF &visible, const TRectF &whole, double zoom)
 } // namespace
 
 TImageView::TImageView(TPanelImage *parentPanel)
-    : QWidget(parentPanel), FParentPanel(parentPanel), FOverlayHand(std::make_unique<TOverlayHand>(*this))
+    : QWidget(parentPanel),
+      FParentPanel(parentPanel),
+      FOverlayHand(std::make_unique<TOverlayHand>(*this)),
+      FBitmapOverlayHand(std::make_unique<TBitmapOverlayHand>(*this))
 {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
@@ -209,6 +213,12 @@ TImageCanvasPos TImageView::GetImageCanvasPos(TPointF imageViewPos, double zoom)
     constexpr float border = FrameWidth;
     const TPointF dest = {std::max(border, imageViewPos.X), std::max(border, imageViewPos.Y)};
     return {MakePointF((dest.X - imageViewPos.X) / zoom, (dest.Y - imageViewPos.Y) / zoom), dest};
+}
+
+TOverlayFrame TImageView::OverlayFrame() const
+{
+    const TImageViewArea &area = FItem->IsobrPanelData.ImageViewArea;
+    return {GetImageCanvasPos(area.ImageViewPos, area.Zoom), area.Zoom};
 }
 
 void TImageView::FitImageViewArea(TIsobrListPanelItem &item, const TImageView &view, int oldWidth,

@@ -12,6 +12,8 @@
 
 class ThxScrollBar;
 class TOverlayHand;
+class TBitmapOverlayHand;
+struct TOverlayFrame;
 class TViewTextEditor;
 
 // An image whose pixels stay in memory meanwhile.
@@ -73,6 +75,8 @@ public:
     void DeleteMeasuringTool(bool all);
     bool MouseWheel(int notches); // steps the frames of a cine image; false without one
 
+    TOverlayFrame OverlayFrame() const; // of a view with an image
+    TBitmapOverlayHand &BitmapOverlayHand() { return *FBitmapOverlayHand; }
     // For the handler of a left press: the drag goes on in the new overlay.
     void DrawOverlay(const std::shared_ptr<TkivImageOverlay> &overlay, QPoint pos);
     void AddOverlay(const std::shared_ptr<TkivImageOverlay> &overlay); // and tells the window
@@ -161,5 +165,6 @@ private:
     std::optional<TPointF> FCursor3D; // in pixels of the image
     bool FCursor3DDragged = false;
     const std::unique_ptr<TOverlayHand> FOverlayHand;
+    const std::unique_ptr<TBitmapOverlayHand> FBitmapOverlayHand;
     bool FDestroying = false;
 };

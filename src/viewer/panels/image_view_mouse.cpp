@@ -2,8 +2,9 @@
 
 #include "image_model/image/cursors.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
-#include "viewer/panels/overlay_hand.h"
-#include "viewer/panels/overlay_notices.h"
+#include "viewer/panels/overlays/bitmap_overlay_hand.h"
+#include "viewer/panels/overlays/overlay_hand.h"
+#include "viewer/panels/overlays/overlay_notices.h"
 #include "viewer/panels/panel_image.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/text_editor.h"
@@ -64,7 +65,7 @@ void TImageView::mousePressEvent(QMouseEvent *event)
         tool->MouseDown(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
         return;
     }
-    if (FOverlayHand->Press(*event)) {
+    if (FBitmapOverlayHand->Press(*event) || FOverlayHand->Press(*event)) {
         SetActive(true);
         return;
     }
@@ -139,7 +140,7 @@ void TImageView::mouseMoveEvent(QMouseEvent *event)
     } else if (const auto tool = MeasuringTool()) {
         tool->MouseMove(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
         update();
-    } else if (FOverlayHand->Move(*event)) {
+    } else if (FBitmapOverlayHand->Move(*event) || FOverlayHand->Move(*event)) {
         ; // below the pixel's value follows
     } else if (OnMouseMove) {
         OnMouseMove(*this, *event);
@@ -226,7 +227,7 @@ void TImageView::mouseReleaseEvent(QMouseEvent *event)
         ReleaseMeasuringTool(*tool, *event);
         return;
     }
-    if (FOverlayHand->Release(*event)) {
+    if (FBitmapOverlayHand->Release() || FOverlayHand->Release(*event)) {
         FMouseEventMode = bmModeNone;
         FMouseCaptured = FFirstMouseMove = false;
         return;

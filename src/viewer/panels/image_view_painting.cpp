@@ -7,7 +7,8 @@
 #include "platform/canvas.h"
 #include "platform/colors.h"
 #include "platform/rounding.h"
-#include "viewer/panels/overlay_hand.h"
+#include "viewer/panels/overlays/bitmap_overlay_hand.h"
+#include "viewer/panels/overlays/overlay_hand.h"
 #include "viewer/panels/panel_image.h"
 #include "viewer/panels/reference_image.h"
 #include "viewer/panels/scale_rulers.h"
@@ -69,6 +70,7 @@ void TImageView::paintEvent(QPaintEvent *)
         tool->Draw(canvas, MeasuringScale(*FItem->Isobr), FItem->IsobrPanelData.ImageViewArea);
     }
     FOverlayHand->DrawHeld(canvas);
+    FBitmapOverlayHand->Draw(canvas);
 }
 
 // For a view as large as the screen the letters come close to 8 mm; small ones have smaller letters.

@@ -38,7 +38,6 @@ private:
         TOverlayHit Hit;
     };
 
-    TOverlayFrame Frame() const;
     TFound Find(QPoint pos) const;
     void EndDrawing(const QMouseEvent &event);
     void Finish();

@@ -1,10 +1,10 @@
-#include "viewer/panels/overlay_hand.h"
+#include "viewer/panels/overlays/overlay_hand.h"
 
 #include "foundation/application.h"
 #include "image_model/image/cursors.h"
 #include "measure/overlays/overlay_canvas.h"
 #include "measure/regions/ismer_list.h"
-#include "viewer/panels/overlay_notices.h"
+#include "viewer/panels/overlays/overlay_notices.h"
 #include "viewer/panels/panel_image.h"
 
 #include <QApplication>
@@ -25,18 +25,12 @@ bool OnlyPressed(const QMouseEvent &event, Qt::MouseButton button)
 
 } // namespace
 
-TOverlayFrame TOverlayHand::Frame() const
-{
-    const TImageViewArea &area = FView.IsobrData()->ImageViewArea;
-    return {TImageView::GetImageCanvasPos(area.ImageViewPos, area.Zoom), area.Zoom};
-}
-
 TOverlayHand::TFound TOverlayHand::Find(QPoint pos) const
 {
     const IIsobr image = FView.IsobrView();
     if (!image || !(FView.ParentPanel()->ShowInfoMode() & imIsmerVisible))
         return {};
-    const TOverlayFrame frame = Frame();
+    const TOverlayFrame frame = FView.OverlayFrame();
     const TOverlayList &overlays = image->OverlayList();
     for (int i = overlays.Count() - 1; i >= 0; --i) // the topmost first
         if (const TOverlayHit hit = overlays.Items(i)->HitTest(pos, frame))
@@ -66,7 +60,7 @@ bool TOverlayHand::Press(const QMouseEvent &event)
             return true;
         }
         AwaitArm(false);
-        FHeld->StartNextArm(event.pos(), Frame());
+        FHeld->StartNextArm(event.pos(), FView.OverlayFrame());
         FHit = {opPoint, 3};
         FMousePos = event.pos();
         return true;
@@ -98,7 +92,7 @@ bool TOverlayHand::Move(const QMouseEvent &event)
         return true;
     FInDeadZone = false;
     FMoved = FMoved || !delta.isNull();
-    FHeld->Drag(FHit, FMousePos, event.pos(), Frame());
+    FHeld->Drag(FHit, FMousePos, event.pos(), FView.OverlayFrame());
     FMousePos = event.pos();
     FView.update();
     return true;
@@ -138,7 +132,7 @@ void TOverlayHand::Finish()
 void TOverlayHand::EndDrawing(const QMouseEvent &event)
 {
     Move(event);
-    switch (FHeld->EndDrawing(Frame())) {
+    switch (FHeld->EndDrawing(FView.OverlayFrame())) {
     case odTooSmall:
         LetGo();
         break;
@@ -158,7 +152,7 @@ void TOverlayHand::EndDrawing(const QMouseEvent &event)
 
 void TOverlayHand::EditLabel(const std::shared_ptr<TkivImageOverlay> &overlay, bool isNew)
 {
-    const TOverlayFrame frame = Frame();
+    const TOverlayFrame frame = FView.OverlayFrame();
     const TOverlayLabel &label = *overlay->EditedLabel();
     const QPointF pos = label.Rect(frame).topLeft();
     const IIsobr image = FView.IsobrView();
@@ -265,7 +259,7 @@ bool TOverlayHand::eventFilter(QObject *watched, QEvent *event)
 
 void TOverlayHand::DrawOthers(QPainter &canvas) const
 {
-    const TOverlayCanvas target(canvas, Frame());
+    const TOverlayCanvas target(canvas, FView.OverlayFrame());
     for (const auto &overlay : FView.IsobrView()->OverlayList())
         if (overlay != FHeld)
             overlay->Draw(target);
@@ -275,5 +269,5 @@ void TOverlayHand::DrawHeld(QPainter &canvas) const
 {
     for (const auto &overlay : {FHeld, FTyped})
         if (overlay)
-            overlay->Draw(TOverlayCanvas(canvas, Frame()));
+            overlay->Draw(TOverlayCanvas(canvas, FView.OverlayFrame()));
 }

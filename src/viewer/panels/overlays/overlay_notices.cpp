@@ -1,4 +1,4 @@
-#include "viewer/panels/overlay_notices.h"
+#include "viewer/panels/overlays/overlay_notices.h"
 
 #include "platform/window_hub.h"
 #include "viewer/module/module_messages.h"
