@@ -29,6 +29,7 @@ void TBrlTable::Clear()
     AnalyzeFields.Clear();
     PrimaryKey.clear();
     Trigger.clear();
+    HaveBeenCheckExists = false;
 }
 
 void TBrlTable::SetParent(TBrlFieldGroup *field, TBrlTableMode mode)

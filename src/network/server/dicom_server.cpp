@@ -19,3 +19,9 @@ void TDicomServerCore::DoNewConnection(TQWClientThread &thread)
     session->AssociationID = FAssociationCount++;
     static_cast<TDicomServerEvents &>(*session) = *this;
 }
+
+void TDicomServerCore::LogTableCheck(const QString &message)
+{
+    if (OnDicomLogit)
+        OnDicomLogit(nullptr, "CheckTable", message.toStdString());
+}
