@@ -1,60 +1,13 @@
-#include "database/ib_utils.h"
+#include "network/firebird_operator.h"
 #include "network/schema_texts.h"
 #include "network/server/dicom_server.h"
 #include "support/errors.h"
-#include "support/firebird_database.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
 namespace {
-
-constexpr int FirebirdType = 7;
-
-// Runs the server's statements in a real database, each in a transaction of its own.
-class TFirebirdOperator : public TCustomDicomDatabaseOperator {
-public:
-    explicit TFirebirdOperator(const QString &fileName) : FFileName(fileName) {}
-
-    void ExecSQL(const QString &, const QString &sql, TDicomAttribute *) override
-    {
-        Statements.append(sql);
-        Run(sql);
-    }
-    QStringList GetTableNames(const QString &) override
-    {
-        return Run("select rdb$relation_name from rdb$relations");
-    }
-    QStringList GetTableFieldNames(const QString &, const QString &table) override
-    {
-        return Run("select rdb$field_name from rdb$relation_fields where rdb$relation_name='" + table + "'");
-    }
-    TDicomDatabaseParams GetDBParams(const QString &) override { return {FirebirdType, {}}; }
-
-    QStringList Statements;
-
-private:
-    QStringList Run(const QString &sql)
-    {
-        TIBDatabase database;
-        SetDefaultDatabaseParams(database, FFileName);
-        database.Connect();
-        TIBTransaction transaction(database);
-        transaction.StartTransaction();
-        QStringList rows;
-        {
-            TIBSQL query(database, transaction, sql);
-            query.ExecQuery();
-            for (; sql.startsWith("select") && !query.Eof(); query.Next())
-                rows.append(query.Fields(0).AsString().trimmed());
-        }
-        transaction.Commit();
-        return rows;
-    }
-
-    QString FFileName;
-};
 
 QString Schema(const QString &fields, const QString &states = {})
 {

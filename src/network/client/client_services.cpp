@@ -1,6 +1,7 @@
 #include "network/client/client.h"
 
 #include "network/association/file_pdu.h"
+#include "network/association/private_elements.h"
 #include "network/association/sop_classes.h"
 #include "network/association/transfer_errors.h"
 
@@ -8,16 +9,6 @@
 #include <stdexcept>
 
 namespace {
-
-enum : std::uint16_t { // elements of group 2809
-    seFunctionCode = 0x0001,
-    seFileName = 0x0017,
-    seData = 0x1001,
-    seMessage = 0x1003,
-    seSucceeded = 0x1004,
-};
-constexpr std::uint16_t ServiceGroup = 0x2809, DatasetGroup = 0x2813;
-constexpr std::uint16_t seRecords = 0x0110, seARecord = 0x0111;
 
 // The groups that tell what a stored image is, without its pixels.
 constexpr std::uint16_t HeaderGroups[] = {0x0008, 0x0010, 0x0018, 0x0020, 0x0028};
@@ -39,6 +30,16 @@ void CopyHeader(const TDicomAttributes &source, TDicomAttributes &target)
     }
 }
 
+// A refusal raises the server's words.
+void ReadFilePduAnswer(TAssociateFilePdu &pdu, TDicomIOStream &stream)
+{
+    pdu.readCommand(stream);
+    const TDicomAttributes *command = pdu.Command.get();
+    if (command && command->GetItem(ServiceGroup, seDBOperationResult)
+        && command->getInteger(ServiceGroup, seDBOperationResult) == 0)
+        throw TTransferError(command->GetString(ServiceGroup, seOperationMessage));
+}
+
 } // namespace
 
 bool TBrlDicomConnection::C_Database(TDataset dataset)
@@ -48,7 +49,14 @@ bool TBrlDicomConnection::C_Database(TDataset dataset)
 
 TBrlDicomConnection::TDataset TBrlDicomConnection::GetFile(const std::string &fileName)
 {
-    return C_Database(FileCommand("GFILE", fileName)) ? TakeFirstDataset() : nullptr;
+    TDataset answer = C_Database(FileCommand("GFILE", fileName)) ? TakeFirstDataset() : nullptr;
+    TDicomAttribute *file = answer ? answer->GetItem(ServiceGroup, seFileStream) : nullptr;
+    if (file && file->GetOBData(0)) {
+        TByteBuffer contents = TByteBuffer::CopyOf(FileContents(*answer));
+        file->Clear();
+        file->AddOBData(std::move(contents));
+    }
+    return answer;
 }
 
 void TBrlDicomConnection::SetFile(const std::string &fileName, const QString &sourceFileName)
@@ -60,13 +68,12 @@ void TBrlDicomConnection::SetFile(const std::string &fileName, const QString &so
 void TBrlDicomConnection::SetFileStream(const std::string &fileName, TByteStream &stream)
 {
     auto command = FileCommand("SFILE", fileName);
-    stream.SetPosition(0);
-    command->Add(ServiceGroup, seData).LoadFromStream(stream);
-    if (!C_Database(std::move(command)))
+    SetFileContents(*command, stream);
+    const TDataset answer = C_Database(std::move(command)) ? TakeFirstDataset() : nullptr;
+    if (!answer || GetState() != 0)
         throw TTransferError("Сервер не принял файл " + fileName);
-    const TDataset answer = TakeFirstDataset();
-    if (answer && answer->getInteger(ServiceGroup, seSucceeded) != 1)
-        throw TTransferError(answer->GetString(ServiceGroup, seMessage));
+    if (answer->getInteger(ServiceGroup, seDBOperationResult) != 1)
+        throw TTransferError(answer->GetString(ServiceGroup, seOperationMessage));
 }
 
 void TBrlDicomConnection::SendFilePduRequest(TAssociateFilePdu &pdu)
@@ -78,7 +85,7 @@ bool TBrlDicomConnection::ReceiveFilePdu(TAssociateFilePdu &pdu)
 {
     const int type = FAssociation.ReadPduType();
     if (type == pduFile)
-        pdu.readCommand(FAssociation.Stream());
+        ReadFilePduAnswer(pdu, FAssociation.Stream());
     else if (type == pduAbort || type == pduReleaseRequest)
         ReceiveMessage(type); // raises
     else
@@ -94,11 +101,11 @@ bool TBrlDicomConnection::M_STORAGE(TDicomDataset &dataset, bool withFileStream)
             DicomUIDRegistry().getUIDEntryByValue(SOPIdentityOf(attributes).ClassUID).Constant};
     TAssociateFilePdu pdu;
     pdu.Command = std::make_unique<TDicomAttributes>();
-    CopyHeader(attributes, pdu.Command->Add(DatasetGroup, seRecords).AddItem());
+    CopyHeader(attributes, pdu.Command->Add(DatasetGroup, seDatasetAllData).AddItem());
     if (withFileStream && dataset.ImageStream())
         pdu.Add(*dataset.ImageStream());
     else
-        pdu.Command->AddVariant(ServiceGroup, seSucceeded, 1);
+        pdu.Command->AddVariant(ServiceGroup, seDBOperationResult, 1);
     SendFilePduRequest(pdu);
     return ReceiveFilePdu(pdu);
 }
@@ -110,14 +117,15 @@ bool TBrlDicomConnection::M_GET(const std::string &studyUID,
         addPresentationContext(PrivateServices);
     TAssociateFilePdu pdu;
     pdu.Command = std::make_unique<TDicomAttributes>();
-    TDicomAttributes &query = pdu.Command->Add(DatasetGroup, seARecord).AddItem();
+    TDicomAttributes &query = pdu.Command->Add(DatasetGroup, seDatasetARecord).AddItem();
     query.AddVariant(0x0008, 0x0052, "STUDY");
     query.AddVariant(0x0020, 0x000D, studyUID);
     SendFilePduRequest(pdu);
     if (!ReceiveFilePdu(pdu))
         return false;
     TDicomIOStream &stream = FAssociation.Stream();
-    const TDicomAttribute *images = pdu.Command ? pdu.Command->GetItem(DatasetGroup, seARecord) : nullptr;
+    const TDicomAttribute *images =
+        pdu.Command ? pdu.Command->GetItem(DatasetGroup, seDatasetARecord) : nullptr;
     for (int i = 0; images && i < images->GetCount(); ++i) {
         auto file = std::make_unique<TPDUStream>();
         pdu.readData(stream, *file);

@@ -74,6 +74,11 @@ bool TDicomClientThread::ProcessData()
         return true;
     case pduData:
         return ProcessMessage(type);
+    case pduFile:
+        if (!FAssociation->IsConnected())
+            return Abort(abServiceProvider, abUnexpectedPdu);
+        ProcessFileRequest();
+        return true;
     case pduReleaseRequest:
         FAssociation->receiveReleaseRequest(type);
         FAssociation->sendReleaseResponse();
@@ -168,8 +173,12 @@ bool TDicomClientThread::Abort(int source, int reason)
 
 bool TDicomClientThread::IsTrusted() const
 {
-    return std::ranges::find(TrustedCallingTitles, FAssociation->Request()->CallingTitle)
-           != TrustedCallingTitles.end();
+    const std::string &title = FAssociation->Request()->CallingTitle;
+    // A peer could otherwise say an entry's address itself.
+    return title.find('=') == std::string::npos
+           && std::ranges::any_of(TrustedCallingTitles, [&](const std::string &entry) {
+                  return entry == title || entry == title + "=" + FAddress;
+              });
 }
 
 bool TDicomClientThread::IsPrivateContext() const

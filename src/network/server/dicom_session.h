@@ -6,6 +6,14 @@
 #include "platform/date_time.h"
 
 class TDicomClientThread;
+class TDicomServerCore;
+
+// A file for a peer and what tells the peer about it.
+struct TPrivateFile {
+    std::unique_ptr<TDicomAttributes> Item;
+    std::unique_ptr<TByteStream> Stream; // or else the file of that name
+    QString FileName;
+};
 
 // What a DICOM server leaves to its user. All of it runs on the association's thread.
 struct TDicomServerEvents {
@@ -35,7 +43,15 @@ struct TDicomServerEvents {
     TOnGetCMoveLocalPortEvent OnGetCMoveLocalPort;
     TDicomLogitEvent OnDicomLogit;
 
-    std::vector<std::string> TrustedCallingTitles; // peers that may use the private services
+    // Whole files from and to trusted peers. Where an upload goes, or null to refuse it; it
+    // is committed once all of it is there.
+    std::function<std::unique_ptr<TFileStream>(TDicomClientThread &, const TDicomAttributes &item)>
+        OnPrivateSaveDicomImage;
+    std::function<std::vector<TPrivateFile>(TDicomClientThread &, const TDicomAttributes &request)>
+        OnPrivateDicomGetRequest;
+
+    // Peers that may use the private services: "TITLE", or "TITLE=address" for one machine.
+    std::vector<std::string> TrustedCallingTitles;
     // How long a peer may take to ask for an association, and to send on within a message.
     std::chrono::milliseconds RequestTimeout{30000}, MessageTimeout{120000};
 };
@@ -57,6 +73,7 @@ public:
     std::string UserID, UserName; // for handlers; empty at every new association
     TDateTime LoginTime = 0;
     int AssociationID = 0; // counts from 0
+    TDicomServerCore *DicomServerCore = nullptr;
 
 protected:
     void ProcessSession() override;
@@ -75,6 +92,12 @@ private:
     void RaiseNormalised(const TDicomRequestEvent &event, TDatasets &responses);
     void RefuseToSend(TDatasets &images);
     bool KnowsMoveDestination();
+
+    void ProcessFileRequest();
+    void RefuseFileRequest();
+    void AnswerUnknownFileCommand();
+    void ReceiveFile(const TDicomAttributes &item, bool hasData);
+    void SendFiles(const TDicomAttribute &requests);
 
     void SendResponses(const TDatasets &responses);
     void SendResponse(int status, TDicomAttributes *dataset);

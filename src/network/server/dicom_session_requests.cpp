@@ -1,4 +1,4 @@
-#include "network/server/dicom_session.h"
+#include "network/server/dicom_server.h"
 
 #include <stdexcept>
 
@@ -41,7 +41,7 @@ void TDicomClientThread::TriggerRequest(TDatasets &responses)
     case cfNDeleteRequest:
         return RaiseNormalised(OnNormalisedReceivedNDelete, responses);
     case cfPrivateRequest:
-        FAssociation->ReturnStatus = StatusUnrecognizedOperation;
+        DicomServerCore->ExecuteServices(FAddress, command, FAssociation->ReceiveDatasets(), responses);
     }
 }
 

@@ -26,3 +26,15 @@ private:
     std::atomic<bool> FHeld = false;
     std::atomic<int> FLockCount = 0; // who holds it and who waits
 };
+
+// Holds one while it is in scope.
+class TDataSetLock {
+public:
+    explicit TDataSetLock(TQwmThreadDataSet &dataSet) : FDataSet(dataSet) { FDataSet.Lock(); }
+    ~TDataSetLock() { FDataSet.Unlock(); }
+    TDataSetLock(const TDataSetLock &) = delete;
+    TDataSetLock &operator=(const TDataSetLock &) = delete;
+
+private:
+    TQwmThreadDataSet &FDataSet;
+};
