@@ -1,7 +1,7 @@
 #include "imaging/dicom_image.h"
 
 #include "dicom/functional_groups.h"
-#include "imaging/embedded_film.h"
+#include "imaging/film/embedded_film.h"
 #include "platform/byte_text.h"
 
 #include <algorithm>

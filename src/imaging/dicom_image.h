@@ -3,9 +3,9 @@
 #include "dicom/element_list.h"
 #include "imaging/draw/draw_objects.h"
 #include "imaging/frame.h"
+#include "imaging/geometry/plane_geometry.h"
 #include "imaging/image_palette.h"
 #include "imaging/palette_lookup.h"
-#include "imaging/plane_geometry.h"
 #include "imaging/sample_kinds.h"
 #include "platform/geometry2d.h"
 

@@ -1,4 +1,4 @@
-#include "imaging/plane_geometry.h"
+#include "imaging/geometry/plane_geometry.h"
 
 #include <gtest/gtest.h>
 

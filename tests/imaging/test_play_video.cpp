@@ -1,4 +1,4 @@
-#include "imaging/play_video.h"
+#include "imaging/film/play_video.h"
 #include "support/errors.h"
 #include "support/files.h"
 #include "support/programs.h"

@@ -1,7 +1,7 @@
 #include "dicom/object_list/scout_line.h"
 
 #include "imaging/dicom_image.h"
-#include "imaging/line_geometry.h"
+#include "imaging/geometry/line_geometry.h"
 #include "platform/rounding.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "image_model/formats/avi_writer.h"
 #include "image_model/formats/unpacker.h"
-#include "imaging/play_video.h"
+#include "imaging/film/play_video.h"
 #include "platform/byte_stream.h"
 #include "platform/exception_text.h"
 #include "platform/temp_folder.h"

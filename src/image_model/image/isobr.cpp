@@ -3,7 +3,7 @@
 #include "dicom/dataset.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/study_item.h"
-#include "imaging/play_video.h"
+#include "imaging/film/play_video.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"

@@ -1,7 +1,7 @@
 #include "image_model/image/isobr.h"
 
 #include "image_model/image/isobr_list.h"
-#include "imaging/play_video.h"
+#include "imaging/film/play_video.h"
 #include "platform/byte_stream.h"
 #include "platform/system_error.h"
 #include "platform/temp_folder.h"

@@ -1,4 +1,4 @@
-#include "imaging/play_video.h"
+#include "imaging/film/play_video.h"
 
 #include "platform/rounding.h"
 #include "platform/temp_folder.h"

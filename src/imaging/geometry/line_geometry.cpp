@@ -1,4 +1,4 @@
-#include "imaging/line_geometry.h"
+#include "imaging/geometry/line_geometry.h"
 
 #include "platform/rounding.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "imaging/play_video.h"
+#include "imaging/film/play_video.h"
 
 #include <QImage>
 #include <QTemporaryFile>

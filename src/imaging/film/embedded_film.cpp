@@ -1,4 +1,4 @@
-#include "imaging/embedded_film.h"
+#include "imaging/film/embedded_film.h"
 
 #include "platform/temp_folder.h"
 
