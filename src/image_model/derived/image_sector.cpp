@@ -1,7 +1,9 @@
 #include "image_model/derived/image_sector.h"
 
 #include "dicom/dataset.h"
+#include "dicom/new_uid.h"
 #include "image_model/derived/derived_look.h"
+#include "image_model/geometry/patient_space.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,6 +14,12 @@ ThxImageSector::ThxImageSector(const IIsobr &baseImage) : FBaseImage(baseImage)
 {
     MakeLike(*FBaseImage, *this, 1, 1);
     HeaderOf(*this) = FBaseImage->DicomHeaderData();
+    SetSeries(nullptr); // which would count it as one more image
+    if (!DicomDataset())
+        return;
+    const std::string uid = NewUID(); // an archive would take it for the whole image
+    HeaderOf(*this).SOPInstanceUID = QString::fromStdString(uid);
+    DicomDataset()->Attributes().AddVariant(0x0008, 0x0018, uid);
 }
 
 bool ThxImageSector::CopySector(const TRect &rect)
@@ -42,7 +50,23 @@ bool ThxImageSector::CopySector(const TRect &rect)
     ReplacePicture(static_cast<int>(width), static_cast<int>(height), std::move(bits));
     PixelsChanged();
     MoveOverlayPlane({left, top});
+    MovePosition({left, top});
     return true;
+}
+
+void ThxImageSector::MovePosition(TPoint leftTop)
+{
+    const TDicomHeaderData &header = FBaseImage->DicomHeaderData();
+    if (!DicomDataset() || header.ImageOrientation == ThxDirectionCos())
+        return;
+    const ThxPoint3D position =
+        PixelToPatientPoint(header.ImagePosition, header.ImageOrientation, static_cast<float>(leftTop.X),
+                            static_cast<float>(leftTop.Y), FBaseImage->ScaleX(), FBaseImage->ScaleY());
+    HeaderOf(*this).ImagePosition = position;
+    TDicomAttribute &attribute = DicomDataset()->Attributes().Add(0x0020, 0x0032);
+    attribute.SetAsFloat(0, position.X);
+    attribute.SetAsFloat(1, position.Y);
+    attribute.SetAsFloat(2, position.Z);
 }
 
 // The graphics stay on what they mark.

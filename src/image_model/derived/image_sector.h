@@ -14,6 +14,7 @@ public:
 
 private:
     void MoveOverlayPlane(TPoint leftTop);
+    void MovePosition(TPoint leftTop);
 
     const IIsobr FBaseImage;
 };

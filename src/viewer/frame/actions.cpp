@@ -17,6 +17,17 @@ struct TActionInfo {
 };
 
 constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
+    {"actSetPanelsRowCol", Command, "panel_layout", "Раскладка серий изображений"},
+    {"actSetImagesRowCol", Command, "image_layout", "Раскладка изображений в серии"},
+    {"actSliceLine", Switch, "slice_lines", "Скан-линии"},
+    {"actSinchroScroll", Switch, "synchronous_scrolling", "Синхронизация серий"},
+    {"act3DCursor", Switch, "cursor_3d", "3D курсор"},
+    {"actSectorViewing", Switch, "sector_viewing", "Посекторный просмотр"},
+    {"actSetNegativPositiv", Command, "negative", "Негатив/позитив (установка палитры)"},
+    {"actCalcOptimWL", Command, "optimal_window", "Установка оптимального окна"},
+    {"actRotate90", Command, "rotate", "Вращение изображений"},
+    {"actMirror", Command, "mirror", "Зеркальное отображение"},
+    {"actPrimaryImage", Command, "source_image", "Исходное изображение"},
     {"actIsmerLabel", MouseTool, "text_label", "Нанесение надписей"},
     {"actIsmerLabelNew", MouseTool, "arrow_label", "Установка меток"},
     {"actIsmerLine", MouseTool, "distance", "Измерение линейных размеров"},
@@ -56,14 +67,18 @@ void TViewerActions::SetDisabled(TViewerAction action, TDisablingReason reason, 
     FActions[action]->setEnabled(reasons == 0);
 }
 
-void DropDown(const QAction &action, QMenu &menu)
+QRect DropDownRect(const QAction &action)
 {
     for (QObject *object : action.associatedObjects()) {
         const auto *button = qobject_cast<QToolButton *>(object);
-        if (button && button->isVisible()) {
-            menu.popup(button->mapToGlobal(QPoint(0, button->height())));
-            return;
-        }
+        if (button && button->isVisible())
+            return {button->mapToGlobal(QPoint()), button->size()};
     }
-    menu.popup(QCursor::pos());
+    return {QCursor::pos(), QSize()};
+}
+
+void DropDown(const QAction &action, QMenu &menu)
+{
+    const QRect rect = DropDownRect(action);
+    menu.popup(rect.topLeft() + QPoint(0, rect.height()));
 }

@@ -9,6 +9,17 @@ class QMenu;
 
 // The commands of a viewer window. Buttons, menus and keys reach it through them alone.
 enum TViewerAction : std::uint8_t {
+    actSetPanelsRowCol,
+    actSetImagesRowCol,
+    actSliceLine,
+    actSinchroScroll,
+    act3DCursor,
+    actSectorViewing,
+    actSetNegativPositiv,
+    actCalcOptimWL,
+    actRotate90,
+    actMirror,
+    actPrimaryImage,
     actIsmerLabel,
     actIsmerLabelNew,
     actIsmerLine,
@@ -26,7 +37,7 @@ enum TViewerAction : std::uint8_t {
 };
 
 // An action is enabled while nothing disables it.
-enum TDisablingReason : std::uint8_t { drNoImage = 1 };
+enum TDisablingReason : std::uint8_t { drNoImage = 1, drViewMode = 2 };
 
 class TViewerActions {
 public:
@@ -40,5 +51,7 @@ private:
     std::array<std::uint8_t, ViewerActionCount> FDisablingReasons{};
 };
 
+// The action's button on the screen, or the mouse when a key or a menu fired it.
+QRect DropDownRect(const QAction &action);
 // Opens below the action's button, or at the mouse when a key or a menu fired it.
 void DropDown(const QAction &action, QMenu &menu);

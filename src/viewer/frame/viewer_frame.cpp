@@ -7,6 +7,7 @@
 #include "viewer/frame/mpr_actions.h"
 #include "viewer/frame/setup_menu.h"
 #include "viewer/frame/status_line.h"
+#include "viewer/frame/viewing_actions.h"
 #include "viewer/panels/scroll_bar.h"
 
 #include <QLabel>
@@ -66,6 +67,12 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     CreatePanels(settings.PanelsConfig);
     FMeasuringActions = std::make_unique<TMeasuringActions>(FActions, *FPanelIsobr);
     FMPRActions = std::make_unique<TMPRActions>(FActions, *FPanelIsobr, *FStatusLine->ImageProgress);
+    FViewingActions = new TViewingActions(FActions, *FPanelIsobr);
+    FMPRActions->OnSwitchViewMode = [this](bool leaving) {
+        FViewingActions->ViewModeChanged(!leaving);
+        for (const TViewerAction action : {actSetPanelsRowCol, actSectorViewing})
+            FActions.SetDisabled(action, drViewMode, !leaving);
+    };
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
@@ -110,10 +117,12 @@ QWidget *TframeAnalisIsobr::CreateButtons()
     auto *const buttons = new QToolBar(this);
     for (int i = 0; i < ViewerActionCount; ++i) {
         QAction &action = FActions[static_cast<TViewerAction>(i)];
+        if (i == actIsmerLabel)
+            buttons->addSeparator();
         buttons->addAction(&action);
         if (action.menu())
             AttachMenu(*static_cast<QToolButton *>(buttons->widgetForAction(&action)), *action.menu());
-        if (action.isCheckable() && i != actMPR)
+        if (i >= actIsmerLabel && action.isCheckable() && i != actMPR)
             ConnectHandler(&action, &QAction::toggled, this, [this](bool on) {
                 if (on)
                     ppmSetup->ShowMeasurements();
@@ -131,6 +140,9 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
         FStatusLine->ShowPalette(image && image->HasPalette() ? image->TipPalette() : tpCustom);
     }
     if (flags & icfImage) {
+        if (FViewingActions)
+            FViewingActions->ActiveImageChanged(panel->ActiveImage() ? panel->ActiveImage()->IsobrView()
+                                                                     : nullptr);
         FActions.SetDisabled(actDeleteIsmer, drNoImage,
                              !panel->ActiveImage() || !panel->ActiveImage()->IsobrView());
         UpdatePixelValue();

@@ -20,6 +20,7 @@ class TMeasuringActions;
 class TMPRActions;
 class TSetupMenu;
 class TStatusLine;
+class TViewingActions;
 struct TPanelsConfig;
 
 // The working surface of a viewer window: the loaded images, the panels that show them,
@@ -34,6 +35,9 @@ public:
     TIsobrList &Images() { return FIsobrList; }
     const TViewerActions &Actions() const { return FActions; }
     TfrmPanelImageAll &ImagesPanel() { return *FPanelIsobr; }
+    // For whoever but the loader has added images to the list or taken some out. What shows the
+    // list follows, whatever the view mode.
+    void ImageListChanged() { FPanelIsobr->ReLoadPanelImageAll(); }
     // Before its window closes. False when the user goes on with the images.
     bool QueryClose();
     bool IsLoading();
@@ -54,9 +58,9 @@ public:
     bool ArhNumberPrintered() override { return FDataModule.ArhNumberPrintered(); }
     bool ImageOrientationPrintered() override { return FDataModule.ImageOrientationPrintered(); }
     bool PatientIDPrintered() override { return FDataModule.PatientIDPrintered(); }
-    bool GetSinchroScroll() override { return false; }
+    bool GetSinchroScroll() override { return FActions[actSinchroScroll].isChecked(); }
     void ShowPixelValue(int x, int y, TImageView *view) override;
-    bool GetSliceLineVisible() override { return false; }
+    bool GetSliceLineVisible() override { return FActions[actSliceLine].isChecked(); }
     void ImageDblClick(TImageView *view) override;
     int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) override;
     QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool) override;
@@ -104,6 +108,7 @@ private:
     TSetupMenu *ppmSetup = nullptr;
     std::unique_ptr<TMeasuringActions> FMeasuringActions;
     std::unique_ptr<TMPRActions> FMPRActions;
+    TViewingActions *FViewingActions = nullptr;
     QPointer<TImageView> FPixelView; // whose pixel the status line shows
     QPoint FPixelPos;
     int FWheelDelta = 0; // not yet a whole notch

@@ -1,7 +1,9 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "platform/paths.h"
+#include "viewer/frame/mpr_actions.h"
 #include "viewer/frame/status_line.h"
+#include "viewer/frame/viewing_actions.h"
 
 #include <QLabel>
 #include <QProgressBar>
@@ -99,6 +101,8 @@ TErrorAction TframeAnalisIsobr::ShowLoadError(ThxThreadMessageDlg &thread, const
     if (answer != mrRetry && code == liecErrorLoadLocalDB)
         thread.Synchronize([this] {
             ++FLoadNumber;
+            FViewingActions->LeaveViewModes();
+            FMPRActions->Leave();
             FPanelIsobr->ClearPanelAll();
             FIsobrList.ClearLocalDatabase();
         });

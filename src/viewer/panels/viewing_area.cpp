@@ -50,6 +50,7 @@ void TfrmPanelImageAll::SetIsobrList(TIsobrList *value)
 
 void TfrmPanelImageAll::LoadPanelsDefault()
 {
+    SectorViewingTurnOff();
     if (!FIsobrList || FImagePanels.empty())
         return;
     if (FImagePanels.size() == 1) {
@@ -136,6 +137,7 @@ void TfrmPanelImageAll::DeleteAllImagesProtocol(int numberKartImg, int numberIss
 
 void TfrmPanelImageAll::ClearPanelAll()
 {
+    SectorViewingTurnOff();
     for (const auto &panels : SeriesPanels())
         for (TPanelImage *panel : panels)
             panel->ClearPanel(true);

@@ -69,6 +69,13 @@ public:
     double SliceMPRThickness() const { return FMPRVolume ? FMPRVolume->SliceThickness() : 0; }
     void PrepareSaveConfig(TPanelsMPRConfig &layout) const; // stays as it is without MPR
 
+    // Sector viewing: the active image, and beside or below it a part of it pixel by pixel.
+    // It needs a still image, and takes the place of the panels until it is turned off.
+    void SectorViewingTurnOn(std::uint8_t mode);
+    void SectorViewingTurnOff();
+    void SetSectorViewingMode(std::uint8_t mode); // 0 side by side, 1 one above the other
+    bool SectorViewing() const { return FSectorViewing; }
+
     TPanelImage *GetActivePanel() override { return FActivePanel; }
     void SetActivePanel(TPanelImage *panel) override;
     TIsobrList *GetIsobrList() override { return FIsobrList; }
@@ -151,7 +158,7 @@ private:
     TPanelImage *FPanelMPRAlone = nullptr; // fills the area
     std::uint8_t FSaveMPRViewMode = 0;
 
-    bool FSynchroScroll = false, F3DCursorVisible = false;
+    bool FSynchroScroll = false, F3DCursorVisible = false, FSectorViewing = false;
     QPointer<TPanelImage> FStartSynchroScrollPanel; // that the others keep their distance from
 
     TGap FGap;

@@ -26,10 +26,13 @@ void TfrmPanelImageAll::SetColRowCount(int cols, int rows, int imageCols, int im
     HideMPR();
     if (cols == ColCount() && rows == RowCount())
         return;
+    SectorViewingTurnOff();
     BuildPanels(cols, rows, imageCols, imageRows, mode);
     for (TPanelGrid &grid : FPanelsAside)
         DropPanels(grid.Panels);
     FPanelsAside.clear();
+    if (F3DCursorVisible)
+        Show3DCursor();
 }
 
 void TfrmPanelImageAll::BuildPanels(int cols, int rows, int imageCols, int imageRows, TAutoLoadMode mode)
@@ -156,7 +159,7 @@ std::vector<std::vector<TPanelImage *>> TfrmPanelImageAll::SeriesPanels() const
     std::vector<std::vector<TPanelImage *>> grids;
     for (const TPanelGrid &grid : FPanelsAside)
         grids.push_back(grid.Panels);
-    if (!HasMPR())
+    if (!HasMPR() && !FSectorViewing)
         grids.push_back(FImagePanels);
     return grids;
 }

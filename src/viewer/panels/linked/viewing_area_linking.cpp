@@ -93,7 +93,7 @@ void TfrmPanelImageAll::MouseDblClick(TImageView &view)
         ShowPanelAloneMPR(FPanelMPRAlone ? nullptr : &clicked);
         return;
     }
-    if (std::ranges::find(FImagePanels, &clicked) == FImagePanels.end())
+    if (FSectorViewing || std::ranges::find(FImagePanels, &clicked) == FImagePanels.end())
         return;
     const bool isSingle = FImagePanels.size() == 1 && clicked.ImageViewCount() == 1;
     if (isSingle && FPanelsAside.empty())

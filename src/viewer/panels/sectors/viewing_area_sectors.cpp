@@ -1,0 +1,47 @@
+#include "viewer/panels/sectors/sector_panels.h"
+#include "viewer/panels/update_pause.h"
+#include "viewer/panels/viewing_area.h"
+
+void TfrmPanelImageAll::SectorViewingTurnOn(std::uint8_t mode)
+{
+    const IIsobr image = ActiveImage() ? ActiveImage()->IsobrView() : nullptr;
+    if (FSectorViewing || !image || image->Empty() || image->IsKino())
+        return;
+    SetPanelsAside();
+    FSectorViewing = true;
+    const TUpdatePause pause(*this, FPanelsChanging);
+    auto *const source = new TPanelImageSectorViewSource(this, this, &FAnalisImageForm, FPanelOptions);
+    TPanelOptions plain = FPanelOptions;
+    plain.ShowInfoMode = 0;
+    auto *const dest = new TPanelImageSectorViewDest(this, this, &FAnalisImageForm, plain);
+    FImagePanels = {source, dest};
+    for (TPanelImage *panel : FImagePanels) {
+        panel->SetColRowCount(1, 1);
+        panel->show();
+    }
+    SetSectorViewingMode(mode);
+    dest->ShowSectors(*source, image);
+    source->SetActive(true);
+}
+
+void TfrmPanelImageAll::SectorViewingTurnOff()
+{
+    if (!FSectorViewing)
+        return;
+    FSectorViewing = false;
+    TakePanelsBack();
+}
+
+void TfrmPanelImageAll::SetSectorViewingMode(std::uint8_t mode)
+{
+    if (!FSectorViewing)
+        return;
+    TPanelImage *const source = FImagePanels.front(), *const dest = FImagePanels.back();
+    if (mode == 1)
+        FCells = {{source}, {dest}};
+    else
+        FCells = {{source, dest}};
+    FRowHeights.assign(FCells.size(), 1.0 / static_cast<double>(FCells.size()));
+    FColWidths.assign(FCells.front().size(), 1.0 / static_cast<double>(FCells.front().size()));
+    ArrangePanels();
+}
