@@ -132,9 +132,30 @@ int TIsobrList::AddNewIsobr(const IIsobr &item, bool mgImagesProcess, int number
     if (!study)
         throw std::runtime_error("Ошибка вставки нового изображения (TIsobrList.AddNewIsobr).\r\n"
                                  " Поле \"Protocol\" не заполнено.");
-    const int mgIndex = mgImagesProcess ? MGImageProcessing(*item, false) : 0;
     FindAddProtocol(study);
-    FSeriesList->AddImage(*item, study, SeriesDataOf(*item, mgIndex, numberPhase));
+    return FileIsobr(item, mgImagesProcess ? MGImageProcessing(*item, false) : 0, numberPhase);
+}
+
+void TIsobrList::RenumberIsobr(const IIsobr &item, int numberSerii, int numberIsobr)
+{
+    const IIsobr image = item; // the argument may be an entry of this list
+    {
+        const std::scoped_lock lock(FMutex);
+        std::erase(FList, image);
+    }
+    image->SetSeries(nullptr);
+    TIsobrDataID id = image->DataID();
+    id.NumberSerii = numberSerii;
+    id.NumberIsobr = numberIsobr;
+    image->SetDataID(id);
+    image->UpdateDicomSeriesNumbers();
+    FileIsobr(image, id.MGIndex, id.NumberPhase);
+    image->SetModified(true);
+}
+
+int TIsobrList::FileIsobr(const IIsobr &item, int mgIndex, int numberPhase)
+{
+    FSeriesList->AddImage(*item, item->Protocol(), SeriesDataOf(*item, mgIndex, numberPhase));
     item->SetModified(false);
     item->SetMGIndex(mgIndex);
     item->SetNumberPhase(numberPhase);

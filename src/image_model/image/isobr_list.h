@@ -41,6 +41,8 @@ public:
 
     // The index at which the image stands; -1 when it is refused.
     int AddNewIsobr(const IIsobr &item, bool mgImagesProcess, int numberPhase);
+    // It moves to its new place, with other series if need be.
+    void RenumberIsobr(const IIsobr &item, int numberSerii, int numberIsobr);
     void AddIsobrList(const TIsobrItemList &list);
     void AddNewSeries(); // images made from now on belong to the next series
     IProtocolItem FindAddProtocol(const TImagesProtocolData2 &data, int serialNumber);
@@ -71,6 +73,7 @@ private:
     IProtocolItem FindAddStudy(TMatches &&matches, TMake &&make);
     std::vector<IProtocolItem> TakeStudies();
     void ClearImages();
+    int FileIsobr(const IIsobr &item, int mgIndex, int numberPhase);
     void CheckLastIsobrID(TIsobr &image);
 
     std::vector<IProtocolItem> FProtocolList; // by serial number

@@ -6,6 +6,8 @@
 #include <QMenu>
 #include <QToolButton>
 
+#include <algorithm>
+
 namespace {
 
 enum TActionKind : std::uint8_t { Command, Switch, MouseTool }; // at most one mouse tool is on
@@ -28,6 +30,16 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actRotate90", Command, "rotate", "Вращение изображений"},
     {"actMirror", Command, "mirror", "Зеркальное отображение"},
     {"actPrimaryImage", Command, "source_image", "Исходное изображение"},
+    {"actSerijaPrior", Command, "series_previous", "Предыдущая серия"},
+    {"actSerijaNext", Command, "series_next", "Следующая серия"},
+    {"actImagePrior", Command, "image_previous", "Предыдущее изображение"},
+    {"actImageNext", Command, "image_next", "Следующее изображение"},
+    {"actSeriiPhase", Command, "series_phases", "Разделение серии по фазам исследования"},
+    {"actJarkContrastChange", MouseTool, "window_level",
+     "Изменение яркости, контрастности (установка окна плотности)"},
+    {"actZoom", MouseTool, "zoom", "Изменение масштаба изображений"},
+    {"actGammaCorrection", Command, "gamma", "Гамма-коррекция"},
+    {"actExit", Command, "exit", "Выход"},
     {"actIsmerLabel", MouseTool, "text_label", "Нанесение надписей"},
     {"actIsmerLabelNew", MouseTool, "arrow_label", "Установка меток"},
     {"actIsmerLine", MouseTool, "distance", "Измерение линейных размеров"},
@@ -58,6 +70,13 @@ TViewerActions::TViewerActions(QObject *parent)
         if (info.Kind == MouseTool)
             mouseTools->addAction(action);
     }
+}
+
+QAction *TViewerActions::Find(const QString &name) const
+{
+    const auto found =
+        std::ranges::find_if(FActions, [&](const QAction *action) { return action->objectName() == name; });
+    return found == FActions.end() ? nullptr : *found;
 }
 
 void TViewerActions::SetDisabled(TViewerAction action, TDisablingReason reason, bool value)

@@ -20,6 +20,15 @@ enum TViewerAction : std::uint8_t {
     actRotate90,
     actMirror,
     actPrimaryImage,
+    actSerijaPrior,
+    actSerijaNext,
+    actImagePrior,
+    actImageNext,
+    actSeriiPhase,
+    actJarkContrastChange,
+    actZoom,
+    actGammaCorrection,
+    actExit,
     actIsmerLabel,
     actIsmerLabelNew,
     actIsmerLine,
@@ -44,6 +53,7 @@ public:
     explicit TViewerActions(QObject *parent);
 
     QAction &operator[](TViewerAction action) const { return *FActions[action]; }
+    QAction *Find(const QString &name) const; // null: the window does not have it
     void SetDisabled(TViewerAction action, TDisablingReason reason, bool value);
 
 private:

@@ -2,11 +2,12 @@
 
 #include "foundation/application.h"
 #include "viewer/frame/frame_settings.h"
+#include "viewer/frame/image_numbers.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <QActionGroup>
 
-TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, QWidget *parent)
+TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, bool canEdit, QWidget *parent)
     : QMenu(parent),
       FPanels(panels),
       FItems{{{imText, addAction("Текст")},
@@ -21,6 +22,13 @@ TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, QWidget *parent)
             texts->addAction(action);
         ConnectHandler(action, &QAction::triggered, this, &TSetupMenu::TextDICOMClick);
     }
+    addSeparator();
+    ConnectHandler(addAction("Установка скан-плана"), &QAction::triggered, this,
+                   [this] { ChooseScanPlan(FPanels); });
+    QAction *const numbers = addAction("Изменение № серии/изображения");
+    numbers->setEnabled(canEdit);
+    ConnectHandler(numbers, &QAction::triggered, this, [this] { ChangeImageNumbers(FPanels); });
+    addSeparator();
     ConnectHandler(this, &QMenu::aboutToShow, this, &TSetupMenu::ShowActivePanel);
 }
 

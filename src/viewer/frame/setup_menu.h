@@ -8,10 +8,11 @@
 
 class TfrmPanelImageAll;
 
-// What the panels show beside the pictures. A choice counts for the active panel and for new ones.
+// What the panels show beside the pictures, and what is set up seldom. A choice counts for the active panel
+// and for new ones.
 class TSetupMenu : public QMenu {
 public:
-    TSetupMenu(TfrmPanelImageAll &panels, QWidget *parent);
+    TSetupMenu(TfrmPanelImageAll &panels, bool canEdit, QWidget *parent);
 
     void ShowMeasurements(); // in the active panel, for who begins to measure
 

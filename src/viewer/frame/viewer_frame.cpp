@@ -2,17 +2,22 @@
 
 #include "foundation/application.h"
 #include "image_model/image/cursors.h"
+#include "viewer/frame/button_panel.h"
+#include "viewer/frame/button_setup.h"
+#include "viewer/frame/buttons_band.h"
+#include "viewer/frame/display_menus.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/measuring_actions.h"
 #include "viewer/frame/mpr_actions.h"
+#include "viewer/frame/series_actions.h"
+#include "viewer/frame/series_menu.h"
 #include "viewer/frame/setup_menu.h"
+#include "viewer/frame/slice_thickness_box.h"
 #include "viewer/frame/status_line.h"
 #include "viewer/frame/viewing_actions.h"
 #include "viewer/panels/scroll_bar.h"
 
 #include <QLabel>
-#include <QToolBar>
-#include <QToolButton>
 #include <QVBoxLayout>
 
 #include <utility>
@@ -28,19 +33,10 @@ TPanelOptions PanelOptions(const TFrameSettings &settings)
     return options;
 }
 
-void AttachMenu(QToolButton &button, const QMenu &menu)
-{
-    button.setPopupMode(QToolButton::MenuButtonPopup);
-    // The mouse leaves while the menu has it, and the button would stay lit.
-    ConnectHandler(
-        &menu, &QMenu::aboutToHide, &button,
-        [&button] {
-            button.setAttribute(Qt::WA_UnderMouse,
-                                button.rect().contains(button.mapFromGlobal(QCursor::pos())));
-            button.update();
-        },
-        Qt::QueuedConnection);
-}
+// What the program shows by itself beside the usual buttons, and in place of them.
+const QStringList StandaloneButtons = {"sbtFragment=1",  "btnRefresh=1",    "sbtSave=0",
+                                       "sbtDelete=0",    "sbt3DObrab=0",    "sbtImagePrior=0",
+                                       "sbtImageNext=0", "sbtImagesMerge=0"};
 
 } // namespace
 
@@ -73,10 +69,13 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
         for (const TViewerAction action : {actSetPanelsRowCol, actSectorViewing})
             FActions.SetDisabled(action, drViewMode, !leaving);
     };
-    auto *layout = new QVBoxLayout(this);
+    FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
+    FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
+    ppmSelect = new TSeriesMenu(*FPanelIsobr);
+    auto *const images = new QWidget;
+    auto *layout = new QVBoxLayout(images);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
-    layout->addWidget(CreateButtons());
     FLeftOut->setObjectName("LeftOut");
     FLeftOut->setTextFormat(Qt::PlainText);
     FLeftOut->setWordWrap(true);
@@ -86,6 +85,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     layout->addWidget(FLeftOut);
     layout->addWidget(FPanelIsobr.get(), 1);
     layout->addWidget(FStatusLine);
+    CreateButtons(*images);
     setFocusProxy(&FPanelIsobr->ActivePanel()->ScrollBar());
 
     if (mode != raNoLoad && mode != raDicomQRViewer && mode != raImageViewerARM)
@@ -105,30 +105,83 @@ void TframeAnalisIsobr::CreatePanels(const TPanelsConfig &layout)
         panels[i]->SetColRowCount(layout.PanelsConfig[i].ColCount, layout.PanelsConfig[i].RowCount);
 }
 
-QWidget *TframeAnalisIsobr::CreateButtons()
+void TframeAnalisIsobr::CreateButtons(QWidget &images)
 {
-    ppmSetup = new TSetupMenu(*FPanelIsobr, this);
+    ppmSetup = new TSetupMenu(*FPanelIsobr, FReshim == raRedakt, this);
     ConnectHandler(&FActions[actSetup], &QAction::triggered, this,
                    [this] { DropDown(FActions[actSetup], *ppmSetup); });
+    ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });
     if (FReshim == raAtlas)
         for (const TViewerAction action : {actCalibration, actIsmerLabel, actIsmerLabelNew})
             FActions[action].setVisible(false);
-
-    auto *const buttons = new QToolBar(this);
-    for (int i = 0; i < ViewerActionCount; ++i) {
-        QAction &action = FActions[static_cast<TViewerAction>(i)];
-        if (i == actIsmerLabel)
-            buttons->addSeparator();
-        buttons->addAction(&action);
-        if (action.menu())
-            AttachMenu(*static_cast<QToolButton *>(buttons->widgetForAction(&action)), *action.menu());
-        if (i >= actIsmerLabel && action.isCheckable() && i != actMPR)
+    for (int i = actIsmerLabel; i <= actCalibration; ++i)
+        if (QAction &action = FActions[static_cast<TViewerAction>(i)]; action.isCheckable())
             ConnectHandler(&action, &QAction::toggled, this, [this](bool on) {
                 if (on)
                     ppmSetup->ShowMeasurements();
             });
-    }
-    return buttons;
+
+    const TFrameSettings &settings = FrameSettings();
+    frmAnalisImgButtons = new TfrmAnalisImgButtons(
+        FActions, FReshim == raImageViewer ? StandaloneButtons : settings.ButtonsVisible, this);
+    if (settings.GrayGlyphButton)
+        frmAnalisImgButtons->SetGrayGlyphButton();
+    TSliceThicknessBox &thickness = frmAnalisImgButtons->SliceThickness();
+    thickness.OnChange = [this, &thickness] {
+        const auto value = thickness.GetSliceThickness();
+        FPanelIsobr->SetSliceMPRThickness(!value, value.value_or(0));
+    };
+    // Behind the switch itself, which may have refused.
+    ConnectHandler(&FActions[actMPR], &QAction::toggled, this, [this, &thickness] {
+        if (FPanelIsobr->HasMPR())
+            thickness.SetSliceThickness(FPanelIsobr->SliceMPRThickness());
+        frmAnalisImgButtons->ShowSliceThickness(FPanelIsobr->HasMPR());
+    });
+    FButtonsBand = new TButtonsBand(*frmAnalisImgButtons, images, this);
+    auto *const layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(FButtonsBand);
+    CreateButtonsMenus();
+}
+
+// The user finds them in the menu of settings and in that of the panel itself.
+void TframeAnalisIsobr::CreateButtonsMenus()
+{
+    auto *const setUp = new QAction("Настройка кнопок", this);
+    setUp->setVisible(FReshim == raSmotr || FReshim == raRedakt || FReshim == raNoLoad
+                      || FReshim == raImageViewerARM);
+    ConnectHandler(setUp, &QAction::triggered, this, [this] {
+        if (SetUpButtons(*frmAnalisImgButtons))
+            FrameSettings().ButtonsVisible = frmAnalisImgButtons->GetButtonsVisible();
+    });
+    QMenu *const buttonsPanel = ppmSetup->addMenu("Панель кнопок");
+    buttonsPanel->addAction(setUp);
+    buttonsPanel->addSeparator();
+    buttonsPanel->addActions(FButtonsBand->PositionActions());
+    auto *const position = new QMenu("Положение панели", frmAnalisImgButtons);
+    position->addActions(FButtonsBand->PositionActions());
+    frmAnalisImgButtons->setContextMenuPolicy(Qt::ActionsContextMenu);
+    frmAnalisImgButtons->addActions({setUp, position->menuAction()});
+    if (FReshim == raImageViewer)
+        return;
+    ppmSetup->addSeparator();
+    ConnectHandler(ppmSetup->addAction("Настройки сохранить"), &QAction::triggered, this,
+                   &TframeAnalisIsobr::SaveSettings);
+    ConnectHandler(ppmSetup->addAction("Настройки по умолчанию"), &QAction::triggered, this,
+                   [this] { FrameSettings().SetFrameSettingsDefault(FDataModule.ConfigFileName()); });
+}
+
+void TframeAnalisIsobr::SaveSettings()
+{
+    TFrameSettings &settings = FrameSettings();
+    settings.WindowPosX = window()->x();
+    settings.WindowPosY = window()->y();
+    settings.Width = window()->width();
+    settings.Height = window()->height();
+    settings.ButtonsVisible = frmAnalisImgButtons->GetButtonsVisible();
+    FButtonsBand->RememberSize();
+    FPanelIsobr->PrepareSaveConfig(settings.PanelsMPRConfig);
+    settings.SaveFrameSettings(FDataModule.ConfigFileName());
 }
 
 void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
@@ -143,6 +196,9 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
         if (FViewingActions)
             FViewingActions->ActiveImageChanged(panel->ActiveImage() ? panel->ActiveImage()->IsobrView()
                                                                      : nullptr);
+        if (FSeriesActions)
+            FSeriesActions->ActiveImageChanged(panel->ActiveImage() ? panel->ActiveImage()->IsobrView()
+                                                                    : nullptr);
         FActions.SetDisabled(actDeleteIsmer, drNoImage,
                              !panel->ActiveImage() || !panel->ActiveImage()->IsobrView());
         UpdatePixelValue();
@@ -151,8 +207,9 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 
 QMenu *TframeAnalisIsobr::GetSelectPopupMenu(TPanelImage *panel)
 {
-    return panel->PanelImageOwner() == FPanelIsobr.get() && FPanelIsobr->HasMPR() ? &FMPRActions->SelectMenu()
-                                                                                  : nullptr;
+    if (panel->PanelImageOwner() != FPanelIsobr.get())
+        return nullptr;
+    return FPanelIsobr->HasMPR() ? &FMPRActions->SelectMenu() : ppmSelect;
 }
 
 void TframeAnalisIsobr::ImageDblClick(TImageView *view)
@@ -169,9 +226,13 @@ void TframeAnalisIsobr::UpdatePixelValue()
     ShowPixelValue(FPixelPos.x(), FPixelPos.y(), FPixelView);
 }
 
-void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &,
+void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &left,
                                           TMouseButtonEventMode &right, TViewMouseEvent &)
 {
+    if (FActions[actJarkContrastChange].isChecked())
+        left = bmWindowWidthCenter;
+    else if (FActions[actZoom].isChecked())
+        left = bmZoom;
     right = bmMoveImage;
 }
 

@@ -15,9 +15,14 @@
 #include <mutex>
 
 class QLabel;
+class TButtonsBand;
+class TDisplayMenus;
 class TFormMessage;
+class TfrmAnalisImgButtons;
 class TMeasuringActions;
 class TMPRActions;
+class TSeriesActions;
+class TSeriesMenu;
 class TSetupMenu;
 class TStatusLine;
 class TViewingActions;
@@ -83,7 +88,9 @@ protected:
 private:
     void UpdatePixelValue();
     void CreatePanels(const TPanelsConfig &layout);
-    QWidget *CreateButtons();
+    void CreateButtons(QWidget &images);
+    void CreateButtonsMenus();
+    void SaveSettings();
     void StartLoadImages();
     void StopLoadImages();
     void ImageLoaded(const IIsobr &image);
@@ -95,7 +102,7 @@ private:
     void ZoomAt(QPoint globalPos, int notches);
     void DeleteLastMeasurement();
     void OverlayMessage(int event, const IIsobr &image);
-    void SetCurrentWindowForAll();
+    void StepSliceThickness(int step);
 
     const TdtmAnalisIMG &FDataModule;
     TAnalisIsobrMode FReshim;
@@ -106,9 +113,15 @@ private:
     TViewerActions FActions;
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
     TSetupMenu *ppmSetup = nullptr;
+    TfrmAnalisImgButtons *frmAnalisImgButtons = nullptr;
+    TButtonsBand *FButtonsBand = nullptr;
     std::unique_ptr<TMeasuringActions> FMeasuringActions;
     std::unique_ptr<TMPRActions> FMPRActions;
     TViewingActions *FViewingActions = nullptr;
+    // Belong to the viewing area.
+    TDisplayMenus *FDisplayMenus = nullptr;
+    TSeriesActions *FSeriesActions = nullptr;
+    TSeriesMenu *ppmSelect = nullptr;
     QPointer<TImageView> FPixelView; // whose pixel the status line shows
     QPoint FPixelPos;
     int FWheelDelta = 0; // not yet a whole notch

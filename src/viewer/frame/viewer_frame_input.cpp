@@ -3,6 +3,9 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
+#include "viewer/frame/button_panel.h"
+#include "viewer/frame/display_menus.h"
+#include "viewer/frame/slice_thickness_box.h"
 #include "viewer/panels/overlays/overlay_notices.h"
 
 #include <QWheelEvent>
@@ -58,25 +61,29 @@ void TframeAnalisIsobr::ZoomAt(QPoint globalPos, int notches)
 
 void TframeAnalisIsobr::keyPressEvent(QKeyEvent *event)
 {
-    TPanelImage *panel = FPanelIsobr->ActivePanel();
-    const bool isKeypad = event->modifiers() & Qt::KeypadModifier;
+    const bool isDigit =
+        event->key() >= Qt::Key_0 && event->key() <= Qt::Key_9 && !(event->modifiers() & Qt::KeypadModifier);
     if (event->key() == Qt::Key_Delete)
         DeleteLastMeasurement();
-    else if (event->key() == Qt::Key_0 && !isKeypad && panel)
-        panel->RestoreWindowWidthLevel();
-    else if (event->key() == Qt::Key_1 && !isKeypad)
-        SetCurrentWindowForAll();
-    else
+    else if (FPanelIsobr->HasMPR() && (event->key() == Qt::Key_Plus || event->key() == Qt::Key_Equal))
+        StepSliceThickness(1);
+    else if (FPanelIsobr->HasMPR() && event->key() == Qt::Key_Minus)
+        StepSliceThickness(-1);
+    else if (!isDigit || !FDisplayMenus->SetWindowByKey(event->key() - Qt::Key_0))
         QWidget::keyPressEvent(event);
 }
 
-void TframeAnalisIsobr::SetCurrentWindowForAll()
+// By a millimetre, from one voxel to 50 mm.
+void TframeAnalisIsobr::StepSliceThickness(int step)
 {
-    const TImageView *view = FPanelIsobr->ActiveImage();
-    if (!view || !view->IsobrView() || view->IsobrView()->Empty())
+    TSliceThicknessBox &box = frmAnalisImgButtons->SliceThickness();
+    const double old = box.GetSliceThickness().value_or(FPanelIsobr->SliceMPRThickness());
+    if (step > 0 && old >= 50)
         return;
-    const TIsobrPanelData &data = *view->IsobrData();
-    FPanelIsobr->ActivePanel()->SetWindowWidthCenterImages(data.WindowWidth, data.WindowCenter);
+    FPanelIsobr->SetSliceMPRThickness(true, 0);
+    if (old + step > FPanelIsobr->SliceMPRThickness())
+        FPanelIsobr->SetSliceMPRThickness(false, old + step);
+    box.ShowValue(FPanelIsobr->SliceMPRThickness());
 }
 
 // Whoever draws on one of the selected images draws on all.

@@ -216,6 +216,7 @@ void TViewingActions::ViewModeChanged(bool entered)
         StopSinchroScroll();
     }
     for (const TViewerAction action :
-         {actSetImagesRowCol, actSliceLine, actSinchroScroll, act3DCursor, actRotate90, actMirror})
+         {actSetImagesRowCol, actSliceLine, actSinchroScroll, act3DCursor, actRotate90, actMirror,
+          actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase})
         FActions.SetDisabled(action, drViewMode, entered);
 }

@@ -107,6 +107,7 @@ public:
     void MirrorImages(TImageMirrorMode mode);
     void RestorePrimaryImages(); // as they were before turning, mirroring, cutting and filters
     void SetImageMarker(const QString &marker);
+    void SetReferenceImage(const IIsobr &reference); // null: the one that their headers name
 
     // Overlays
     void CloneImageOverlayForSelectedView(TImageView &view, const TkivImageOverlay &overlay);

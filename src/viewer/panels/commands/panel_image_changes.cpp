@@ -64,3 +64,13 @@ void TPanelImage::SetImageMarker(const QString &marker)
         item->Isobr->SetMarker(marker);
     RepaintActiveImages();
 }
+
+void TPanelImage::SetReferenceImage(const IIsobr &reference)
+{
+    if (reference)
+        reference->SetRefImage(nullptr); // images that refer to each other would never leave memory
+    ApplyToActiveItems([&reference](TIsobrListPanelItem &item, TPanelImage &) {
+        if (item.Isobr != reference)
+            item.Isobr->SetRefImage(reference);
+    });
+}

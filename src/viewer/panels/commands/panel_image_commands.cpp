@@ -112,6 +112,7 @@ void TPanelImage::SetPaletteImages(TPaletteType type)
 {
     ApplyToActiveItems([type](TIsobrListPanelItem &item, TPanelImage &) { SetPalette(item, type); },
                        WholeVolume);
+    FAnalisImageForm->ImageChanged(this, icfPalette);
 }
 
 void TPanelImage::ChangePalettePositivNagativ()
@@ -121,6 +122,7 @@ void TPanelImage::ChangePalettePositivNagativ()
             SetPalette(item, item.IsobrPanelData.Palette == tpGray ? tpInvers : tpGray);
         },
         WholeVolume);
+    FAnalisImageForm->ImageChanged(this, icfPalette);
 }
 
 void TPanelImage::MoveImages(int dx, int dy)

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "image_model/image/isobr_list.h"
+
+#include <QMenu>
+
+class TfrmPanelImageAll;
+class TPanelImage;
+
+// What a right click on an image offers: selecting images, and the series for the active panel.
+class TSeriesMenu : public QMenu {
+public:
+    explicit TSeriesMenu(TfrmPanelImageAll &panels);
+
+private:
+    void CreateSelectionItems();
+    void ShowSeries();
+    void AddStudy(const IProtocolItem &study);
+    void AddSeries(const ISeriesItem &series, const QString &indent, bool isActive);
+    void LoadStudy(const IProtocolItem &study);
+    void SelectRange(const QString &prompt, void (TPanelImage::*select)(const QString &));
+
+    TfrmPanelImageAll &FPanels;
+    QList<QAction *> FSeriesItems; // from one opening to the next
+};

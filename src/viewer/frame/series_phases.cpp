@@ -1,0 +1,91 @@
+#include "viewer/frame/series_phases.h"
+
+#include "archive/local_images.h"
+#include "dicom/dataset.h"
+
+#include <QScopeGuard>
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+namespace {
+
+constexpr double SamePlace = 0.001; // millimetres
+
+struct TSlice {
+    double Location;
+    int AcquisitionNumber, NumberIsobr;
+    IIsobr Image;
+};
+
+TSlice SliceOf(const IIsobr &image)
+{
+    const double location = image->SliceLocationCalc();
+    const TDicomDataset *const header = image->DicomDataset();
+    return {std::isfinite(location) ? location : 0,
+            header ? header->Attributes().getInteger(0x0020, 0x0012) : 0, image->DataID().NumberIsobr, image};
+}
+
+} // namespace
+
+std::vector<TPhaseImage> FindSeriesPhases(const std::vector<IIsobr> &series)
+{
+    std::vector<TSlice> slices;
+    std::ranges::transform(series, std::back_inserter(slices), SliceOf);
+    std::ranges::stable_sort(slices, {}, &TSlice::Location);
+    std::vector<TPhaseImage> result;
+    bool found = false;
+    for (auto first = slices.begin(); first != slices.end();) {
+        const auto last = std::adjacent_find(first, slices.end(), [](const TSlice &a, const TSlice &b) {
+            return b.Location - a.Location >= SamePlace;
+        });
+        const auto end = last == slices.end() ? last : last + 1;
+        std::stable_sort(first, end, [](const TSlice &a, const TSlice &b) {
+            return std::tie(a.AcquisitionNumber, a.NumberIsobr)
+                   < std::tie(b.AcquisitionNumber, b.NumberIsobr);
+        });
+        found = found || end - first > 1;
+        for (int phase = 1; first != end; ++first)
+            result.push_back({first->Image, phase++});
+    }
+    return found ? result : std::vector<TPhaseImage>();
+}
+
+namespace {
+
+void AddPhaseImage(TIsobrList &list, const TPhaseImage &item, TldbProtocolImages &database)
+{
+    const IIsobr copy = item.Image->CloneIsobr();
+    // From here its pixels are read back when a view needs them.
+    const auto release = qScopeGuard([&copy] { copy->ReleaseImgRef(); });
+    copy->SetSeries(nullptr);
+    if (list.AddNewIsobr(copy, false, item.Phase) >= 0)
+        database.SaveImageTemp(*copy);
+}
+
+} // namespace
+
+TPhaseSplit SplitSeriesByPhases(TIsobrList &list, const IIsobr &image, const std::vector<IIsobr> &series)
+{
+    const IProtocolItem study = image->Protocol();
+    TSeriesData secondPhase = image->Series()->SeriesData();
+    secondPhase.MGIndex = 0;
+    secondPhase.NumberPhase = 2;
+    if (list.SeriesList().FindSeries(study, secondPhase))
+        return psSplitBefore;
+    const std::vector<TPhaseImage> images = FindSeriesPhases(series);
+    if (images.empty())
+        return psNoPhases;
+    TldbProtocolImages &database = study->LocalDB();
+    database.LockDatabase();
+    try {
+        for (const TPhaseImage &item : images)
+            AddPhaseImage(list, item, database);
+    } catch (...) {
+        database.UnLockDatabase();
+        throw;
+    }
+    database.UnLockDatabase();
+    return psSplit;
+}

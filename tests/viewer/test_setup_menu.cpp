@@ -1,0 +1,94 @@
+#include "viewer/viewer_window.h"
+
+#include "support/dialog_answers.h"
+#include "viewer/frame/frame_settings.h"
+
+#include <QLineEdit>
+#include <QMenu>
+
+namespace {
+
+class SetupMenu : public ViewerWindow {
+protected:
+    SetupMenu() { FrameSettings() = {}; }
+    ~SetupMenu() override { FrameSettings() = {}; }
+
+    // Of the settings' menu and those in it.
+    void Choose(const QString &caption, const QString &typed = {}) const
+    {
+        if (!typed.isNull())
+            WhenAsked([typed](QWidget &dialog) {
+                dialog.findChild<QLineEdit *>()->setText(typed);
+                static_cast<QDialog &>(dialog).accept();
+            });
+        for (QAction *item : Frame().findChildren<QAction *>())
+            if (item->text() == caption)
+                return item->trigger();
+        FAIL() << caption.toStdString();
+    }
+};
+
+} // namespace
+
+TEST_F(SetupMenu, ButtonsMoveToEachSideAndStayThereForTheNextWindow)
+{
+    Open(1, raSmotr);
+    WaitForImages();
+    const QWidget &buttons = *Frame().findChild<QWidget *>("sbtSetup")->parentWidget();
+    const QWidget &images = Frame().ImagesPanel();
+    const auto place = [&](const QWidget &widget) {
+        return QRect(widget.mapTo(&Frame(), QPoint()), widget.size());
+    };
+    const std::tuple<const char *, bool, bool> sides[] = {
+        {"справа", true, false}, {"снизу", false, false}, {"слева", true, true}, {"сверху", false, true}};
+    for (const auto &[caption, isColumn, isFirst] : sides) {
+        Choose(caption);
+        QCoreApplication::processEvents();
+        const QRect panel = place(buttons), area = place(images);
+        EXPECT_EQ(isColumn ? panel.width() : panel.height(), 84) << caption;
+        EXPECT_EQ(isColumn ? panel.right() < area.left() : panel.bottom() < area.top(), isFirst) << caption;
+        EXPECT_FALSE(panel.intersects(area)) << caption;
+    }
+    Choose("слева");
+    Choose("Настройки сохранить");
+    FrameSettings() = {};
+    FrameSettings().LoadFrameSettings(DataModule.ConfigFileName());
+    EXPECT_EQ(FrameSettings().ButtonPanelAlign, 3);
+    EXPECT_EQ(FrameSettings().Width, 900);
+    EXPECT_TRUE(FrameSettings().ButtonsVisible.contains("sbtLineNew=1"));
+}
+
+TEST_F(SetupMenu, RenumberedImagesMoveToTheirNewSeries)
+{
+    Open(5, raRedakt);
+    WaitForImages();
+    const IIsobr image = View().IsobrView(), other = Frame().Images().Items(2);
+    for (const IIsobr &item : {image, other})
+        item->SetIsSavedBD(false);
+    const TIsobrDataID before = image->DataID();
+    other->SetRefImage(image);
+    Choose("Изменение № серии/изображения", "x/2");
+    EXPECT_EQ(image->DataID().NumberSerii, before.NumberSerii);
+    Choose("Изменение № серии/изображения", "90/7");
+    EXPECT_EQ(image->DataID().NumberSerii, 90);
+    EXPECT_EQ(image->DataID().NumberIsobr, 7);
+    EXPECT_EQ(image->Series()->SeriesData().NumberSerii, 90);
+    EXPECT_EQ(other->RefImage(), image) << "scan plans stay";
+    const std::vector<IIsobr> images = Frame().Images().Images();
+    for (std::size_t i = 1; i < images.size(); ++i)
+        EXPECT_LE(CompareImages(images[i - 1], images[i]), 0);
+}
+
+TEST_F(SetupMenu, ScanPlanIsChosenByItsNumbers)
+{
+    Open(5);
+    WaitForImages();
+    const IIsobr image = View().IsobrView();
+    const TIsobr &plan = *Frame().Images().Items(2);
+    ASSERT_EQ(plan.Protocol(), image->Protocol());
+    const TIsobrDataID id = plan.DataID();
+    Choose("Установка скан-плана", QStringLiteral("%1 %2").arg(id.NumberSerii).arg(id.NumberIsobr));
+    EXPECT_EQ(image->RefImage().get(), &plan);
+    Choose("Установка скан-плана", "");
+    EXPECT_EQ(image->RefImage(), nullptr);
+}
