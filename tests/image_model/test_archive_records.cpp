@@ -103,6 +103,22 @@ TEST(ArchiveRecords, EveryOlderLayoutIsRead)
     }
 }
 
+TEST(ArchiveRecords, OlderOnesWithoutWindowGetItFromSignedValues)
+{
+    TIsobr header, image;
+    header.LoadDicomImage(*TMadeDicom{2, 1, 16}(std::vector<std::int16_t>{-100, 300}));
+    const QByteArray text = QByteArray::fromStdString(header.GetDicomDatasetText());
+    QByteArray record = Foreign({"make", "19786", "2", "1", "16"}, QByteArray::fromHex("9cff2c01"));
+    constexpr int head = 14, state = 36, scales = 16;
+    record.replace(head, state, QByteArray(state, 0));
+    const auto length = static_cast<std::int32_t>(text.size());
+    record.replace(head + state + scales, 4, QByteArray(reinterpret_cast<const char *>(&length), 4) + text);
+    Load(image, record);
+    EXPECT_EQ(image.GetPixels(0, 0), -100);
+    EXPECT_EQ(image.WindowWidth(), 400);
+    EXPECT_EQ(image.WindowCenter(), 100);
+}
+
 TEST(ArchiveRecords, WrittenOnesAreReadElsewhere)
 {
     TIsobr image;

@@ -249,6 +249,11 @@ void TIsobr::TArchiveReader::ReadLut()
 
 void TIsobr::TArchiveReader::ComputeWindow()
 {
+    if (FDicomHeader) { // says whether the values have a sign
+        FImage.TakeDicomHeader(std::move(FDicomHeader));
+        if (FLut.empty())
+            FLut = FImage.FLut;
+    }
     FImage.FIsobrData = FData;
     FImage.CalculateMinMax();
     FData = FImage.FIsobrData;
