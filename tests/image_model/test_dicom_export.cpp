@@ -156,6 +156,8 @@ TEST_F(DicomExport, NamesAreReadableElsewhereOrNowhere)
     attributes.AddVariant(0x0010, 0x0010, "Smith^John");
     attributes.AddVariant(0x0010, 0x1001, "Smythe");
     attributes.AddVariant(0x0020, 0x4000, "chest of SMITH JOHN");
+    attributes.AddVariant(0x0032, 0x4000, "John Smith, 2nd visit");
+    attributes.AddVariant(0x0008, 0x0080, "Blacksmith Road Clinic");
     attributes.AddVariant(0x0008, 0x103E, "chest");
     attributes.Add(0x0008, 0x1140).AddItem().AddVariant(0x0010, 0x0010, "Smith^John");
     const std::string secret = "..Smith^John..";
@@ -169,7 +171,9 @@ TEST_F(DicomExport, NamesAreReadableElsewhereOrNowhere)
     EXPECT_EQ(Value("b.dcm", "0010,0010"), "ANONYMOUS");
     EXPECT_EQ(Value("b.dcm", "0008,103E"), "chest");
     EXPECT_EQ(loaded.DicomDataset()->PatientName(), "Smith^John") << "in memory it stays";
-    EXPECT_FALSE(QString::fromLatin1(FileBytes(File("b.dcm"))).contains("SM", Qt::CaseInsensitive));
+    EXPECT_EQ(Value("b.dcm", "0008,0080"), "Blacksmith Road Clinic");
+    const QString written = QString::fromLatin1(FileBytes(File("b.dcm"))).remove("Blacksmith");
+    EXPECT_FALSE(written.contains("SM", Qt::CaseInsensitive));
     EXPECT_FALSE(loaded.ImagePropertiesSaveCD().find("mith") != std::string::npos);
 }
 

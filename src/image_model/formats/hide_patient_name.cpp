@@ -26,12 +26,45 @@ std::string Plain(std::string_view text)
     return plain;
 }
 
-bool HoldsName(const TDicomAttribute &element, const std::string &name)
+struct TName {
+    std::string Whole, Family;
+};
+
+TName ParseName(const std::string &text)
 {
+    return {Plain(text), Plain(text.substr(0, text.find_first_of(text.find('^') != std::string::npos ? "^" : " ")))};
+}
+
+bool HoldsWord(const std::string &text, const std::string &word)
+{
+    const auto isLetter = [&](std::size_t i) {
+        return i < text.size() && (text[i] & 0x80 || (text[i] >= 'A' && text[i] <= 'Z'));
+    };
+    for (auto i = text.find(word); i != std::string::npos; i = text.find(word, i + 1))
+        if (!isLetter(i - 1) && !isLetter(i + word.size()))
+            return true;
+    return false;
+}
+
+// Free texts have the parts of a name in any order, or the family name alone. Physicians can
+// have the same one.
+bool IsFreeText(const TDicomAttribute &element)
+{
+    constexpr std::string_view kinds[] = {"LO", "LT", "SH", "ST", "UC", "UT"};
+    return std::ranges::find(kinds, element.VR()) != std::end(kinds);
+}
+
+bool HoldsName(const TDicomAttribute &element, const TName &patient)
+{
+    const std::string &name = patient.Whole;
     if (name.size() < ShortestName)
         return false;
-    if (element.DataType() == ddtString)
-        return Plain(element.GetAsStrings()).find(name) != std::string::npos;
+    if (element.DataType() == ddtString) {
+        const std::string text = Plain(element.GetAsStrings());
+        return text.find(name) != std::string::npos
+               || (patient.Family.size() >= ShortestName && IsFreeText(element)
+                   && HoldsWord(text, patient.Family));
+    }
     if (element.DataType() != ddtOBStream || element.Tag() == 0x00420011) // an enclosed document
         return false;
     for (int i = 0; i < element.GetCount(); ++i) {
@@ -43,7 +76,7 @@ bool HoldsName(const TDicomAttribute &element, const std::string &name)
     return false;
 }
 
-void HideName(TDicomAttributes &attributes, const std::string &name)
+void HideName(TDicomAttributes &attributes, const TName &name)
 {
     for (int i = attributes.GetCount() - 1; i >= 0; --i) {
         TDicomAttribute &element = *attributes.GetItemByIndex(i);
@@ -61,5 +94,5 @@ void HideName(TDicomAttributes &attributes, const std::string &name)
 
 void HidePatientName(TDicomAttributes &attributes)
 {
-    HideName(attributes, Plain(attributes.GetString(0x0010, 0x0010)));
+    HideName(attributes, ParseName(attributes.GetString(0x0010, 0x0010)));
 }
