@@ -1,6 +1,7 @@
 #include "dicom/dataset.h"
 #include "image_model/image/isobr_list.h"
 #include "image_model/image/palettes.h"
+#include "platform/data_stream.h"
 #include "support/study_images.h"
 
 namespace {
@@ -33,6 +34,30 @@ TEST_F(ImageCopies, HaveAllButTheSteps)
     EXPECT_EQ(merged.DicomDataset()->Attributes().getInteger(0x0028, 0x0010), 20);
     EXPECT_EQ(merged.WindowCenter(), -5);
     EXPECT_NE(merged.SOPInstanceUID(), image->SOPInstanceUID());
+}
+
+// An archive would take a turned copy for the original, and drop it or replace that.
+TEST_F(ImageCopies, OfChangedPixelsAreNotTheOriginal)
+{
+    const IProtocolItem study = MakeStudy(5);
+    const IIsobr image = MakeImage(study, *MakeSlice(1));
+    const auto exportedUID = [&](TIsobr &exported) {
+        exported.SaveToFileDicom(Folder.filePath("a.dcm"));
+        TIsobr file;
+        file.LoadFromFileDicom(Folder.filePath("a.dcm"));
+        return file.SOPInstanceUID().toStdString();
+    };
+    image->Rotate90(rtmRight);
+    const IIsobr copy = image->CloneIsobr();
+    TStringStreamKIV record;
+    image->SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    TIsobr stored;
+    stored.LoadFromStreamArc(record);
+    const std::string uid = exportedUID(*image);
+    EXPECT_NE(uid, "1.2.3.1");
+    EXPECT_EQ(exportedUID(*copy), uid) << "the same pixels";
+    EXPECT_EQ(exportedUID(stored), uid);
 }
 
 TEST_F(ImageCopies, ForPaperLetGoOfTheirPixels)

@@ -150,7 +150,8 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
         SetIfPresent(attributes, 0x2809, 0x2000, WindowCenter()); // which go before those when read
         SetIfPresent(attributes, 0x2809, 0x2001, WindowWidth());
         AddDicomFrames(*object);
-        attributes.AddVariant(0x0008, 0x0018, ExportedInstanceUID(object->ImageUID()));
+        if (const std::string &uid = ChangedPixelsUID(); !uid.empty())
+            attributes.AddVariant(0x0008, 0x0018, uid);
     }
     if (PatientAnonymization)
         HidePatientName(attributes);
@@ -209,14 +210,14 @@ void TIsobr::AddDicomFrames(TDicomDataset &object)
 
 // Other pixels are another object to every archive: under the old UID it would drop them or
 // replace the original.
-std::string TIsobr::ExportedInstanceUID(const std::string &uid)
+const std::string &TIsobr::ChangedPixelsUID()
 {
     if (!FExportedPixels)
         FExportedPixels = FPixelChanges;
-    if (FIsKino || *FExportedPixels == FPixelChanges)
-        return FChangedPixelsUID.empty() ? uid : FChangedPixelsUID;
-    FExportedPixels = FPixelChanges;
-    FChangedPixelsUID = NewUID();
+    if (!FIsKino && *FExportedPixels != FPixelChanges) {
+        FExportedPixels = FPixelChanges;
+        FChangedPixelsUID = NewUID();
+    }
     return FChangedPixelsUID;
 }
 

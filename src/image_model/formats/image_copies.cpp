@@ -64,17 +64,24 @@ void TIsobr::TakeDescription(TIsobr &source)
     measurements.LoadTools(stream);
     measurements.MoveToImage();
     FExportedPixels = FPixelChanges;
+    if (const std::string uid = source.ChangedPixelsUID(); !uid.empty())
+        SetInstanceUID(uid);
     FModified = false;
+}
+
+void TIsobr::SetInstanceUID(const std::string &uid)
+{
+    FDicomHeaderData.SOPInstanceUID = QString::fromStdString(uid);
+    if (FDicomDataSet)
+        FDicomDataSet->Attributes().AddVariant(0x0008, 0x0018, uid);
+    else
+        FChangedPixelsUID = uid;
 }
 
 void TIsobr::BecomeNewObject()
 {
-    const std::string uid = NewUID();
-    FDicomHeaderData.SOPInstanceUID = QString::fromStdString(uid);
-    if (FDicomDataSet)
-        FDicomDataSet->Attributes().AddVariant(0x0008, 0x0018, uid);
+    SetInstanceUID(NewUID());
     FExportedPixels = FPixelChanges;
-    FChangedPixelsUID = uid;
 }
 
 IIsobr TIsobr::CloneIsobrFrameFromKino(bool subtract)

@@ -75,9 +75,16 @@ void TIsobr::TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset)
 }
 
 // Pictures made here may have no header yet, but nothing else in a record says that their
-// values have a sign.
+// values have a sign. Pixels that are stored changed stay another object than the original.
 std::string TIsobr::RecordHeaderText()
 {
+    if (const std::string uid = FDicomDataSet ? ChangedPixelsUID() : std::string(); !uid.empty()) {
+        TDicomDataset changed;
+        changed.InfoAttributes().Assign(FDicomDataSet->InfoAttributes());
+        changed.Attributes().Assign(FDicomDataSet->Attributes());
+        changed.Attributes().AddVariant(0x0008, 0x0018, uid);
+        return TextOf(changed);
+    }
     if (!FDicomDataSet && IsGrey16() && !FDicomHeaderData.PixelRepresentation)
         return TextOf(*CreateDicomDatasetFromProtocol());
     return GetDicomDatasetText();

@@ -462,10 +462,11 @@ private:
     void WriteKinoFields(TByteStream &stream) const;
     void ReadKinoFields(TByteStream &stream);
     void TakeDescription(TIsobr &source);
+    void SetInstanceUID(const std::string &uid);
     void BecomeNewObject();
     std::unique_ptr<TDicomDataset> MakeDicomObject();
     void AddDicomFrames(TDicomDataset &object);
-    std::string ExportedInstanceUID(const std::string &uid);
+    const std::string &ChangedPixelsUID(); // empty while the pixels are those that the data set names
     void SetMadeUIDs(TDicomAttributes &attributes);
     class TArchiveReader;
     void WriteArchiveHead(TByteStream &stream);
