@@ -33,6 +33,7 @@ void TIsobr::MoveImageFrameFromKino(int frame)
     FKinoCurrentFrame = frame;
     if (FIsKinoAVI && !FDIB.Bits.Empty() && frame >= 0)
         ReadKinoAVIFrame(frame);
+    FSummaKadrKino = false;
     if (!FKinoArhiveStream || FDIB.Bits.Empty() || frame < 0)
         return;
     const std::unique_lock bitsLock(FBitsLock);

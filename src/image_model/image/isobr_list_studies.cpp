@@ -77,7 +77,13 @@ IProtocolItem TIsobrList::FindAddProtocolStudyUID(const TImagesProtocolData2 &da
 {
     return FindAddStudy(
         [&](const IProtocolItem &study) {
-            return study->StudyUID() == data.StudyUID && study->ProtocolData().DatabaseID == data.DatabaseID;
+            const TImagesProtocolData2 &known = study->ProtocolData();
+            if (known.StudyUID != data.StudyUID || known.DatabaseID != data.DatabaseID)
+                return false;
+            return !data.StudyUID.isEmpty()
+                   || (!data.PatientName.isEmpty() && known.PatientName == data.PatientName
+                       && known.PatientDateOfBirth == data.PatientDateOfBirth
+                       && known.DateTimeIssl == data.DateTimeIssl);
         },
         [&] { return std::make_shared<TProtocolItem>(data, GetMaxSerialNumberProtocol() + 1); });
 }

@@ -88,7 +88,7 @@ public:
     void Convert(const TPixelMapping &mapping);
 
     void Draw(const TIsmerCanvas &canvas) const;
-    // Drawn twice it is gone.
+    // The outline alone, while it is being moved.
     void DrawMoveObl(QPainter &painter, const TIsmerCanvas &canvas, int dtx, int dty) const;
     void StretchDraw(QPainter &canvas, int width, int height) const; // fitted into the box
 

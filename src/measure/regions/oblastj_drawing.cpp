@@ -97,12 +97,9 @@ void TOblastj::DrawMoveObl(QPainter &painter, const TIsmerCanvas &canvas, int dt
 {
     const auto place = [&](QPointF point) { return canvas.Place(point, FUvelith) + QPointF(dtx, dty); };
     const double radius = FEllipseData.AxisB * canvas.Scale(FUvelith).width();
-    const auto mode = painter.compositionMode();
-    painter.setCompositionMode(QPainter::RasterOp_SourceXorDestination);
-    painter.setPen(Qt::white);
+    painter.setPen(Qt::yellow);
     painter.setBrush(Qt::NoBrush);
     painter.drawPath(Outline(place, std::max(radius, 4.0), 0));
-    painter.setCompositionMode(mode);
 }
 
 void TOblastj::StretchDraw(QPainter &canvas, int width, int height) const

@@ -49,6 +49,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actMeasuringAdditional", MouseTool, "more_measurements", "Дополнительный пакет измерений"},
     {"actIsmerVolume", Switch, "volume", "Измерение объёма"},
     {"actCalibration", MouseTool, "calibration", "Калибровка изображения (установка эталона)"},
+    {"actIsmerOLD", Switch, "measurements", "Измерения"},
     {"actDeleteIsmer", Command, "delete_measurements", "Удаление измерений"},
     {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},
     {"actMPRSave", Command, "mpr_save", "Запись серии MPR в локальную БД"},
@@ -57,10 +58,9 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
 
 } // namespace
 
-TViewerActions::TViewerActions(QObject *parent)
+TViewerActions::TViewerActions(QObject *parent) : FMouseTools(new QActionGroup(parent))
 {
-    auto *const mouseTools = new QActionGroup(parent);
-    mouseTools->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
+    FMouseTools->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
     for (std::size_t i = 0; i < ActionTable.size(); ++i) {
         const TActionInfo &info = ActionTable[i];
         auto *const action = FActions[i] =
@@ -68,7 +68,7 @@ TViewerActions::TViewerActions(QObject *parent)
         action->setObjectName(info.Name);
         action->setCheckable(info.Kind != Command);
         if (info.Kind == MouseTool)
-            mouseTools->addAction(action);
+            FMouseTools->addAction(action);
     }
 }
 
@@ -77,6 +77,12 @@ QAction *TViewerActions::Find(const QString &name) const
     const auto found =
         std::ranges::find_if(FActions, [&](const QAction *action) { return action->objectName() == name; });
     return found == FActions.end() ? nullptr : *found;
+}
+
+void TViewerActions::UncheckMouseTools() const
+{
+    if (QAction *const tool = FMouseTools->checkedAction())
+        tool->setChecked(false);
 }
 
 void TViewerActions::SetDisabled(TViewerAction action, TDisablingReason reason, bool value)

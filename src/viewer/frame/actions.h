@@ -38,6 +38,7 @@ enum TViewerAction : std::uint8_t {
     actMeasuringAdditional,
     actIsmerVolume,
     actCalibration,
+    actIsmerOLD,
     actDeleteIsmer,
     actMPR,
     actMPRSave,
@@ -54,9 +55,11 @@ public:
 
     QAction &operator[](TViewerAction action) const { return *FActions[action]; }
     QAction *Find(const QString &name) const; // null: the window does not have it
+    void UncheckMouseTools() const;
     void SetDisabled(TViewerAction action, TDisablingReason reason, bool value);
 
 private:
+    QActionGroup *const FMouseTools;
     std::array<QAction *, ViewerActionCount> FActions;
     std::array<std::uint8_t, ViewerActionCount> FDisablingReasons{};
 };

@@ -7,6 +7,7 @@
 #include "viewer/frame/buttons_band.h"
 #include "viewer/frame/display_menus.h"
 #include "viewer/frame/frame_settings.h"
+#include "viewer/frame/ismer_dialog_action.h"
 #include "viewer/frame/measuring_actions.h"
 #include "viewer/frame/mpr_actions.h"
 #include "viewer/frame/series_actions.h"
@@ -72,6 +73,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
     ppmSelect = new TSeriesMenu(*FPanelIsobr);
+    FIsmerDialog = std::make_unique<TIsmerDialogAction>(*this, FActions, dataModule);
     auto *const images = new QWidget;
     auto *layout = new QVBoxLayout(images);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -95,6 +97,12 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
 TframeAnalisIsobr::~TframeAnalisIsobr()
 {
     StopLoadImages();
+    FIsmerDialog.reset();
+}
+
+TfrmIsmerDLG *TframeAnalisIsobr::IsmerForm() const
+{
+    return FIsmerDialog ? FIsmerDialog->IsmerForm() : nullptr;
 }
 
 void TframeAnalisIsobr::CreatePanels(const TPanelsConfig &layout)
@@ -112,9 +120,9 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
                    [this] { DropDown(FActions[actSetup], *ppmSetup); });
     ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });
     if (FReshim == raAtlas)
-        for (const TViewerAction action : {actCalibration, actIsmerLabel, actIsmerLabelNew})
+        for (const TViewerAction action : {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD})
             FActions[action].setVisible(false);
-    for (int i = actIsmerLabel; i <= actCalibration; ++i)
+    for (int i = actIsmerLabel; i <= actIsmerOLD; ++i)
         if (QAction &action = FActions[static_cast<TViewerAction>(i)]; action.isCheckable())
             ConnectHandler(&action, &QAction::toggled, this, [this](bool on) {
                 if (on)
@@ -202,6 +210,8 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
         FActions.SetDisabled(actDeleteIsmer, drNoImage,
                              !panel->ActiveImage() || !panel->ActiveImage()->IsobrView());
         UpdatePixelValue();
+        if (TfrmIsmerDLG *const dialog = IsmerForm())
+            dialog->ChangeActiveIsobr(FIsmerDialog->GetActiveIsobr());
     }
 }
 
@@ -227,17 +237,29 @@ void TframeAnalisIsobr::UpdatePixelValue()
 }
 
 void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &left,
-                                          TMouseButtonEventMode &right, TViewMouseEvent &)
+                                          TMouseButtonEventMode &right, TViewMouseEvent &event)
 {
     if (FActions[actJarkContrastChange].isChecked())
         left = bmWindowWidthCenter;
     else if (FActions[actZoom].isChecked())
         left = bmZoom;
     right = bmMoveImage;
+    if (TfrmIsmerDLG *const dialog = IsmerForm())
+        dialog->GetMouseDownEvent(left, right, event);
+    if (left == bmIsmer)
+        ppmSetup->ShowMeasurements();
 }
 
-void TframeAnalisIsobr::GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &)
+void TframeAnalisIsobr::GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent &event)
 {
+    if (TfrmIsmerDLG *const dialog = IsmerForm())
+        dialog->GetMouseUpEvent(rightButtonUsed, event);
+}
+
+void TframeAnalisIsobr::GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &event)
+{
+    if (TfrmIsmerDLG *const dialog = IsmerForm())
+        dialog->GetMouseMoveEvent(cursor, event);
     if (FMeasuringActions->GetMeasuringToolID() != 0)
         cursor = ImageCursor(crPencil);
 }

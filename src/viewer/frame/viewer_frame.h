@@ -19,6 +19,8 @@ class TButtonsBand;
 class TDisplayMenus;
 class TFormMessage;
 class TfrmAnalisImgButtons;
+class TfrmIsmerDLG;
+class TIsmerDialogAction;
 class TMeasuringActions;
 class TMPRActions;
 class TSeriesActions;
@@ -46,14 +48,18 @@ public:
     // Before its window closes. False when the user goes on with the images.
     bool QueryClose();
     bool IsLoading();
+    // An image that was made or imported here joins its study; the panels are not told. False when
+    // the list refuses it.
+    bool ImportIsobr(const IIsobr &image);
+    void SetNewImageNumbers(TIsobr &image) const; // behind those of the list
     std::intptr_t WMMessageForm(const TFormMessage &message);
 
     void ImageChanged(TPanelImage *panel, std::uint8_t flags) override;
     void GetMouseDownEvent(TPanelImage *panel, TMouseButtonEventMode &left, TMouseButtonEventMode &right,
                            TViewMouseEvent &event) override;
     void GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &event) override;
-    void GetMouseUpEvent(bool &, TViewMouseEvent &) override {}
     QMenu *GetSelectPopupMenu(TPanelImage *panel) override;
+    void GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent &event) override;
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}
     QString GetKlinikaName() override { return FDataModule.GetKlinikaName(); }
     bool ImageSizeZoomWindowLevelPrintered() override
@@ -87,6 +93,7 @@ protected:
 
 private:
     void UpdatePixelValue();
+    TfrmIsmerDLG *IsmerForm() const; // null: it is not open
     void CreatePanels(const TPanelsConfig &layout);
     void CreateButtons(QWidget &images);
     void CreateButtonsMenus();
@@ -111,6 +118,7 @@ private:
     QLabel *FLeftOut = nullptr; // what the last load could not bring
     TStatusLine *FStatusLine = nullptr;
     TViewerActions FActions;
+    std::unique_ptr<TIsmerDialogAction> FIsmerDialog; // null while the panels are made and deleted
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
     TSetupMenu *ppmSetup = nullptr;
     TfrmAnalisImgButtons *frmAnalisImgButtons = nullptr;

@@ -91,6 +91,10 @@ public:
     void EditText(ThxCustomMeasuringTool &tool, TMeasuringText text) override;
     bool ShowAddParams(ThxCustomMeasuringTool &tool) override;
 
+    // What somebody is drawing with the mouse, over the ready picture. While it is set, presses on
+    // the picture go to the window's tool alone.
+    std::function<void(QPainter &)> OnPaintDrawing;
+
     // They take the mouse from the view, which still ends its drag at a release.
     TViewMouseEvent OnMouseDown, OnMouseMove, OnMouseUp;
     std::function<void(QPainter &)> OnPaintOver; // over the ready picture, within the image area

@@ -65,7 +65,7 @@ void TImageView::mousePressEvent(QMouseEvent *event)
         tool->MouseDown(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
         return;
     }
-    if (FBitmapOverlayHand->Press(*event) || FOverlayHand->Press(*event)) {
+    if (!OnPaintDrawing && (FBitmapOverlayHand->Press(*event) || FOverlayHand->Press(*event))) {
         SetActive(true);
         return;
     }
@@ -88,6 +88,8 @@ void TImageView::PressImage(QMouseEvent &event)
 {
     constexpr auto bothButtons = Qt::LeftButton | Qt::RightButton;
     const bool isLeft = event.button() == Qt::LeftButton;
+    if (OnPaintDrawing)
+        return StartDrag(event);
     if (event.button() & bothButtons && (event.buttons() & bothButtons) == bothButtons) {
         SaveMousePos = event.pos();
         FMouseEventMode = bmScrollImages;
@@ -366,6 +368,8 @@ bool TImageView::ShowAddParams(ThxCustomMeasuringTool &tool)
 void TImageView::mouseDoubleClickEvent(QMouseEvent *event)
 {
     FMouseWheel = false;
+    if (OnPaintDrawing) // quick clicks draw too
+        return mousePressEvent(event);
     if (event->button() != Qt::LeftButton || MeasuringTool())
         return; // the release still places a point of the tool
     if (FOverlayHand->DblClick(*event))

@@ -34,6 +34,8 @@ TMeasuringScale MeasuringScale(const TIsobr &image)
 void TImageView::RepaintImage()
 {
     FChanged = true;
+    if (FScrollBar && FShown) // another window may have turned to another frame
+        FScrollBar->SetPosition(FShown->Image->KinoCurrentFrame());
     update();
 }
 
@@ -71,6 +73,8 @@ void TImageView::paintEvent(QPaintEvent *)
     }
     FOverlayHand->DrawHeld(canvas);
     FBitmapOverlayHand->Draw(canvas);
+    if (OnPaintDrawing)
+        OnPaintDrawing(canvas);
 }
 
 // For a view as large as the screen the letters come close to 8 mm; small ones have smaller letters.

@@ -95,6 +95,7 @@ public:
     void SetWindowWidthCenterImages(int width, int center);
     void CalcOptimumWindowWidthCenterImages(int widthScale, int centerScale, int gammaIndex, bool filter);
     void RestoreWindowWidthLevel();
+    void CalcWindowWidthCenterImagesForRegion(int numberObl); // of the same number on each image
     void SetGammaCorr(int mode);
     void SetPaletteImages(TPaletteType type);
     void ChangePalettePositivNagativ();

@@ -1,0 +1,68 @@
+#include "viewer/frame/viewer_frame.h"
+
+#include "archive/local_images.h"
+
+#include <QScopeGuard>
+
+#include <cmath>
+
+namespace {
+
+// Of an image that came without any.
+TImagesProtocolData2 MadeStudy(const TIsobr &image)
+{
+    TImagesProtocolData2 study;
+    study.ProtocolType = ptDiagnost;
+    study.NumberKartProt = study.NumberIsslProt = study.NumberKartImg = study.NumberIsslImg = 1;
+    study.StudyTypeName = image.DicomHeaderData().Modality;
+    study.DateTimeIssl = NowDateTime();
+    study.PatientDateOfBirth = std::floor(study.DateTimeIssl);
+    study.PatientSex = u'М';
+    study.StudyUID = "1.1.1";
+    return study;
+}
+
+} // namespace
+
+void TframeAnalisIsobr::SetNewImageNumbers(TIsobr &image) const
+{
+    TIsobrDataID id = image.DataID();
+    id.NumberSerii = image.IsKino() ? FIsobrList.LastNumberKino() + 1 : FIsobrList.LastNumberSerii();
+    id.NumberIsobr = image.IsKino() ? 1 : FIsobrList.LastNumberIsobr() + 1;
+    image.SetDataID(id);
+}
+
+bool TframeAnalisIsobr::ImportIsobr(const IIsobr &image)
+{
+    // From here its pixels are read back when a view needs them.
+    const auto release = qScopeGuard([&image] { image->ReleaseImgRef(); });
+    TIsobrData data = image->IsobrData();
+    data.TimeMS = SplitDateTime(image->DataID().DateTime).Millisecond;
+    image->SetIsobrData(data);
+
+    const bool isViewer = FReshim == raImageViewer || FReshim == raDicomQRViewer
+                          || FReshim == raImageViewerARM || FReshim == raWEBImageViewer;
+    TImagesProtocolData2 study;
+    if (!image->Protocol() && isViewer && image->FillProtocolDataFromDicom(study))
+        image->SetProtocol(FIsobrList.FindAddProtocolStudyUID(study));
+    if (!image->Protocol())
+        image->SetProtocol(FIsobrList.ProtocolCurr());
+    if (!image->Protocol() && isViewer)
+        image->SetProtocol(FIsobrList.FindAddProtocolStudyUID(MadeStudy(*image)));
+    if (!image->Protocol())
+        throw std::runtime_error("Ошибка в процедуре \"ImportIsobr\". Список протоколов пустой.");
+
+    TldbProtocolImages &database = image->Protocol()->LocalDB();
+    database.LockDatabase();
+    bool accepted = false;
+    try {
+        accepted = FIsobrList.AddNewIsobr(image, true, 0) >= 0;
+        if (accepted)
+            database.SaveImageTemp(*image);
+    } catch (...) {
+        database.UnLockDatabase();
+        throw;
+    }
+    database.UnLockDatabase();
+    return accepted;
+}

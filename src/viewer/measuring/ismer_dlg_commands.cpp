@@ -1,0 +1,253 @@
+#include "viewer/measuring/ismer_dlg.h"
+
+#include "foundation/application.h"
+#include "foundation/input_query.h"
+#include "foundation/message_dialog.h"
+#include "image_model/image/study_item.h"
+#include "measure/regions/image_notes.h"
+#include "measure/regions/ismer_list.h"
+#include "measure/regions/oblastj.h"
+#include "platform/locale_text.h"
+#include "viewer/measuring/calibration.h"
+#include "viewer/measuring/kino_sum.h"
+#include "viewer/measuring/region_export.h"
+#include "viewer/measuring/region_library.h"
+#include "viewer/measuring/region_values.h"
+#include "viewer/module/lexem_images.h"
+
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QPushButton>
+#include <QToolButton>
+
+#include <algorithm>
+
+void TfrmIsmerDLG::DeleteLines()
+{
+    ChangeImages(TargetImages(), [](TIsobr &image) { image.IsmerLineList().Clear(); });
+}
+
+void TfrmIsmerDLG::DeleteAngles()
+{
+    ChangeImages(SelectedImages(), [](TIsobr &image) { image.IsmerUgolList().Clear(); });
+}
+
+void TfrmIsmerDLG::DeleteLabels()
+{
+    const TImages images = SelectedImages();
+    if (!images.empty() && ShowMessageDlg("Удалить все метки?", mtConfirmation, {mbYes, mbCancel}) == mrYes)
+        ChangeImages(images, [](TIsobr &image) { image.InfoLabelList().Clear(); });
+}
+
+void TfrmIsmerDLG::DeleteRegion()
+{
+    const TImages images = TargetImages();
+    if (std::ranges::all_of(images, [](const IIsobr &image) { return image->OblastjList().Count() == 0; }))
+        return;
+    bool isNumber = false;
+    int number = FRegionValues->NumberText().toInt(&isNumber);
+    if (!isNumber)
+        number = 1;
+    const int answer = ShowMessageDlg(QStringLiteral("Удалить область № %1 ?").arg(number), mtConfirmation,
+                                      {mbYes, mbCancel, mbAll});
+    if (answer != mrYes && answer != mrAll)
+        return;
+    ChangeImages(images, [=](TIsobr &image) {
+        auto &regions = image.OblastjList();
+        if (answer == mrAll)
+            return regions.Clear();
+        const auto found =
+            std::ranges::find_if(regions, [=](const auto &region) { return region->Number() == number; });
+        if (found != regions.end())
+            regions.Delete(regions.IndexOf(found->get()));
+    });
+    ShowImage();
+}
+
+std::optional<int> TfrmIsmerDLG::StudyOtdelID() const
+{
+    const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
+    if (!image)
+        return {};
+    const IProtocolItem study = image->Protocol();
+    return study ? study->ProtocolData().StudyOtdelID : 0;
+}
+
+void TfrmIsmerDLG::SaveRegion()
+{
+    const std::shared_ptr<TOblastj> region = FRegionValues->FindCurrentOblastj();
+    if (region)
+        TfrmOblIsobr(FLexems, *StudyOtdelID(), region).exec();
+}
+
+void TfrmIsmerDLG::LoadRegion()
+{
+    const std::optional<int> department = StudyOtdelID();
+    if (!department)
+        return;
+    TfrmOblIsobr library(FLexems, *department);
+    if (library.exec() != QDialog::Accepted)
+        return;
+    library.Oblastj()->SetColor(CurrentColor());
+    AppendNewOblastj(library.Oblastj());
+}
+
+void TfrmIsmerDLG::CalcOptimum()
+{
+    const int number = StrToInt(FRegionValues->NumberText());
+    if (TPanelImage *const panel = FAnalisIsobrForm.GetActivePanelImage())
+        panel->CalcWindowWidthCenterImagesForRegion(number);
+}
+
+void TfrmIsmerDLG::ExportRegionValues()
+{
+    static QString LastExportFileName;
+    QFileDialog dialog(this, {}, LastExportFileName, "текстовые файлы (*.txt)");
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.setDefaultSuffix("txt");
+    dialog.setOption(QFileDialog::DontConfirmOverwrite); // the next question has one answer more
+    if (dialog.exec() != QDialog::Accepted)
+        return;
+    const QString fileName = dialog.selectedFiles().front();
+    bool append = false;
+    if (QFileInfo::exists(fileName)) {
+        const auto question = CreateMessageDlgForm(
+            QStringLiteral("Файл \"%1\" уже существует на диске.\nЗаписать поверх?").arg(fileName),
+            mtConfirmation, {mbOK, mbCancel, mbAll});
+        question->findChild<QPushButton *>("All")->setText("Добавить");
+        const int answer = question->ShowModal();
+        append = answer == mrAll;
+        if (answer != mrOk && !append)
+            return;
+    }
+    ExportRegions(*FAnalisIsobrForm.GetListActiveImages(), fileName, append);
+    LastExportFileName = fileName;
+}
+
+void TfrmIsmerDLG::OpenCalibration()
+{
+    KalibrForm = std::make_unique<TfrmKalibr>(this, FEtalonNames);
+    KalibrForm->KalibrFormClosed = [this] { // it is still closing
+        QMetaObject::invokeMethod(
+            this, [this] { CancelIsmer(); }, Qt::QueuedConnection);
+    };
+    KalibrForm->adjustSize();
+    KalibrForm->move(frameGeometry().right() - KalibrForm->width(), frameGeometry().top());
+    KalibrForm->show();
+}
+
+bool TfrmIsmerDLG::CalibrationReady()
+{
+    if (!KalibrForm->EtalonName().isEmpty()) {
+        KalibrForm->MarkingStarted();
+        return true;
+    }
+    // The press that asked is not over yet.
+    QMetaObject::invokeMethod(
+        this,
+        [this] {
+            ShowMessageDlg("Задайте, пожалуйста, имя эталона.", mtInformation, {mbOK});
+            if (KalibrForm)
+                KalibrForm->AskForName();
+        },
+        Qt::QueuedConnection);
+    return false;
+}
+
+void TfrmIsmerDLG::SegmentMarked(const TDrawnPoints &drawn)
+{
+    const std::optional<TPixelSpacing> spacing =
+        KalibrForm->SegmentMarked(drawn.Points.back() - drawn.Points.front());
+    const std::optional<int> department = StudyOtdelID();
+    if (!spacing || !department)
+        return;
+    TLexImgData record;
+    record.LexemText = KalibrForm->EtalonName();
+    record.Float1 = spacing->X;
+    record.Float2 = spacing->Y;
+    FLexems.SaveLexemImg(*department, lgEtalons, record);
+    CancelIsmer();
+}
+
+void TfrmIsmerDLG::ShowEtalonMenu(const QToolButton &button,
+                                  const std::function<void(const TLexImgData &)> &chosen)
+{
+    const std::optional<int> department = StudyOtdelID();
+    if (!department)
+        return;
+    ppmSelectScaleImage.clear();
+    FEtalonNames.clear();
+    for (const TLexImgData &etalon : FLexems.GetLexemImgList(*department, lgEtalons)) {
+        FEtalonNames.append(etalon.LexemText);
+        QAction *item = ppmSelectScaleImage.addAction(QString(etalon.LexemText).replace('&', "&&"));
+        ConnectHandler(item, &QAction::triggered, this, [chosen, etalon] { chosen(etalon); });
+    }
+    ppmSelectScaleImage.popup(button.mapToGlobal(QPoint(0, button.height())));
+}
+
+void TfrmIsmerDLG::LoadEtalon()
+{
+    ShowEtalonMenu(*sbtLoadEtalon, [this](const TLexImgData &etalon) {
+        // Captured images have their own spacing along y; where nobody knows it, it is that along x.
+        const double x = etalon.Float1.value_or(0), y = etalon.Float2.value_or(x);
+        const bool calibrates = x > 0 && y > 0;
+        ChangeImages(TargetImages(), [=](TIsobr &image) {
+            image.SetScaleX(calibrates ? x : 0);
+            if (calibrates)
+                image.SetScaleY(y);
+        });
+        FRegionValues->ShowCurrentOblastj();
+    });
+}
+
+void TfrmIsmerDLG::DeleteEtalon()
+{
+    CancelIsmer();
+    ShowEtalonMenu(*sbtDeleteEtalon, [this, department = StudyOtdelID()](const TLexImgData &etalon) {
+        const QString question =
+            QStringLiteral("Удалить эталон \"%1\" из базы данных ?").arg(etalon.LexemText);
+        if (ShowMessageDlg(question, mtConfirmation, {mbYes, mbCancel}) == mrYes
+            && FLexems.DeleteLexemImg(*department, lgEtalons, etalon.LexemText))
+            FEtalonNames.removeOne(etalon.LexemText);
+    });
+}
+
+void TfrmIsmerDLG::SumFrames()
+{
+    const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
+    if (!image)
+        return;
+    const int first = image->KinoNumberMinFrame() + 1, last = first + image->KinoFrameCount() - 1;
+    QString range = QStringLiteral("%1-%2").arg(first).arg(last);
+    if (!ShowInputQuery("Ввод данных", QStringLiteral("Введите диапазон кадров (%1)").arg(range), range))
+        return;
+    if (range.contains('-')) {
+        const int from = StrToInt(range.section('-', 0, 0).trimmed()),
+                  to = StrToInt(range.section('-', 1).trimmed());
+        if (from < first || to > last || from > to)
+            throw std::runtime_error(
+                QStringLiteral("Неверный диапазон кадров \"%1\".").arg(range).toStdString());
+        SumKinoFrames(*image, from - 1, to - 1);
+    }
+    image->CalculateMinMax();
+    FAnalisIsobrForm.RepaintImage(image, false);
+    ChangeActiveIsobr(image);
+}
+
+void TfrmIsmerDLG::StepFrame(int step)
+{
+    const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
+    if (!image)
+        return;
+    const int frame = image->KinoCurrentFrame() + step, first = image->KinoNumberMinFrame();
+    if (frame < first || frame >= first + image->KinoFrameCount())
+        return;
+    const bool wasSum = image->SummaKadrKino();
+    image->MoveImageFrameFromKino(frame);
+    if (wasSum) {
+        image->CalculateMinMax();
+        FAnalisIsobrForm.SetActiveWindow(image->WindowWidth(), image->WindowCenter());
+    }
+    FAnalisIsobrForm.RepaintImage(image, false);
+    ChangeActiveIsobr(image);
+}

@@ -1,0 +1,69 @@
+#include "viewer/measuring/region_export.h"
+
+#include "image_model/image/isobr_list.h"
+#include "measure/regions/ismer_list.h"
+#include "measure/regions/oblastj.h"
+#include "platform/byte_stream.h"
+#include "platform/code_page.h"
+#include "platform/locale_text.h"
+
+#include <QFile>
+
+#include <array>
+
+namespace {
+
+constexpr std::array Widths = {10, 6, 6, 7, 15, 5, 15, 15, 15, 15, 15, 15, 15};
+using TRow = std::array<QString, Widths.size()>;
+
+QString Line(const TRow &row)
+{
+    QString line;
+    for (std::size_t i = 0; i < row.size(); ++i)
+        line += row[i].rightJustified(Widths[i]);
+    return line + "\r\n";
+}
+
+QString Header()
+{
+    return Line({"№карт", "№иссл", "№сер.", "№изобр", "Дата/время", "№обл", "периметр(см)", "площадь(кв.см)",
+                 "объем(куб.см)", "плотн. сум.", "плотн. средн.", "кол-во точек", "глубина(мм)"});
+}
+
+QString RegionLine(const TIsobr &image, const TOblastj &region)
+{
+    const IProtocolItem study = image.Protocol();
+    const TImagesProtocolData2 protocol = study ? study->ProtocolData() : TImagesProtocolData2();
+    const TIsobrDataID id = image.DataID();
+    return Line({QString::number(protocol.NumberKartProt), QString::number(protocol.NumberIsslProt),
+                 QString::number(id.NumberSerii), QString::number(id.NumberIsobr),
+                 ToQDateTime(id.DateTime).toString("dd.MM.yy HH:mm"), QString::number(region.Number()),
+                 FloatToStr(region.PerimetrSM(), 3), FloatToStr(region.PloshSM(), 3),
+                 FloatToStr(region.VolumeSM(), 3), QString::number(region.PlotnostjSum()),
+                 QString::number(region.PlotnostjSredn()), QString::number(region.CountPointImage()),
+                 FloatToStr(region.GlubinaMM(), 3)});
+}
+
+std::string ReadTable(const QString &fileName)
+{
+    TFileStream file(fileName, TFileMode::OpenRead);
+    std::string table(static_cast<std::size_t>(file.Size()), '\0');
+    file.ReadExactly(table.data(), table.size());
+    if (!table.empty() && table.back() != '\n')
+        table += "\r\n";
+    return table;
+}
+
+} // namespace
+
+void ExportRegions(const TIsobrItemList &images, const QString &fileName, bool append)
+{
+    std::string table = append ? ReadTable(fileName) : ToAnsi(Header());
+    for (const IIsobr &image : images.Images())
+        if (image->DicomImageDataType() == ditImage)
+            for (const auto &region : image->OblastjList())
+                table += ToAnsi(RegionLine(*image, *region));
+    TFileStream file(fileName, TFileMode::Replace);
+    file.Write(table.data(), table.size());
+    file.Commit();
+}

@@ -1,0 +1,346 @@
+#include "viewer/viewer_window.h"
+
+#include "foundation/controls/numeric_edits.h"
+#include "measure/regions/image_notes.h"
+#include "measure/regions/ismer_list.h"
+#include "measure/regions/oblastj.h"
+#include "platform/byte_stream.h"
+#include "support/dialog_answers.h"
+#include "support/host_database.h"
+#include "support/input.h"
+#include "viewer/frame/ismer_dialog_action.h"
+#include "viewer/measuring/calibration.h"
+#include "viewer/measuring/kino_sum.h"
+#include "viewer/measuring/region_export.h"
+#include "viewer/measuring/region_library.h"
+#include "viewer/panels/text_editor.h"
+
+#include <QComboBox>
+#include <QMenu>
+#include <QRadioButton>
+#include <QToolButton>
+
+#include <cmath>
+
+namespace {
+
+// For windows of classes that Qt does not tell apart.
+template <class T>
+T *Find(const QObject &parent)
+{
+    for (QWidget *child : parent.findChildren<QWidget *>())
+        if (auto *const found = dynamic_cast<T *>(child))
+            return found;
+    return nullptr;
+}
+
+class MeasurementDialog : public ViewerWindow {
+protected:
+    void SetUp() override
+    {
+        Open(5);
+        WaitForImages();
+        Panel().ScrollImages(1);
+        SetZoom(2);
+        Frame().Actions()[actIsmerOLD].setChecked(true);
+    }
+
+    TfrmIsmerDLG *Dialog() const { return Find<TfrmIsmerDLG>(Frame()); }
+    void Press(const char *button) const { Dialog()->findChild<QToolButton *>(button)->click(); }
+    IIsobr Image() const { return View().IsobrView(); }
+    void SetZoom(double zoom) const
+    {
+        TImageViewArea &area = View().IsobrData()->ImageViewArea;
+        area.Zoom = zoom;
+        area.ImageViewPos = {20, 10};
+        area.ZoomMode = zmPrevSet;
+        View().RepaintImage();
+    }
+    QPoint At(QPoint pixel) const { return ImageToCanvas(*View().IsobrPanelItem(), pixel).toPoint(); }
+
+    void Drag(QPoint from, QPoint to) const // arrives as a single move
+    {
+        SendMouse(View(), QEvent::MouseButtonPress, At(from));
+        SendMouse(View(), QEvent::MouseMove, At(to));
+        SendMouse(View(), QEvent::MouseButtonRelease, At(to));
+    }
+    void QuickClick(QPoint pixel) const
+    {
+        SendMouse(View(), QEvent::MouseButtonDblClick, At(pixel));
+        SendMouse(View(), QEvent::MouseButtonRelease, At(pixel));
+    }
+    void DrawRectangle(QPoint topLeft, QPoint bottomRight) const
+    {
+        Press("sbtOblPiLine");
+        ClickMouse(View(), At(topLeft));
+        QuickClick({bottomRight.x(), topLeft.y()});
+        ClickMouse(View(), At(bottomRight));
+        ClickMouse(View(), At({topLeft.x(), bottomRight.y()}), Qt::RightButton);
+        Press("sbtOblPiLine");
+    }
+    TOblastj &Region(int index = 0) const { return *Image()->OblastjList().Items(index); }
+};
+
+QRect BoundsOf(const TOblastj &region)
+{
+    const TRect bounds = region.Bounds();
+    return {bounds.Left, bounds.Top, bounds.Width() - 1, bounds.Height() - 1};
+}
+
+} // namespace
+
+TEST_F(MeasurementDialog, DrawsOnAllSelectedImages)
+{
+    Panel().SelectDiapasonImages("2/1, 2/2");
+    const std::unique_ptr<TIsobrItemList> selected = Panel().GetListActiveImages();
+    ASSERT_GT(selected->Count(), 1);
+
+    Press("sbtIsmerLine");
+    Drag({10, 10}, {40, 50});
+    Drag({10, 10}, {10, 10}); // draws nothing
+    Press("sbtIsmerUgol");
+    for (const QPoint pixel : {QPoint(10, 10), QPoint(10, 30), QPoint(30, 30)})
+        ClickMouse(View(), At(pixel));
+    for (const IIsobr &image : selected->Images()) {
+        ASSERT_EQ(image->IsmerLineList().Count(), 1);
+        EXPECT_NEAR(image->IsmerLineList().Items(0)->Length(), 50 * image->ScaleX(), 0.5);
+        ASSERT_EQ(image->IsmerUgolList().Count(), 1);
+        EXPECT_NEAR(image->IsmerUgolList().Items(0)->Ugol(), 90, 0.01);
+        EXPECT_TRUE(image->Modified());
+    }
+    Press("sbtUdalIsmer");
+    Press("sbtDeleteIsmerUgol");
+    EXPECT_EQ(Image()->IsmerLineList().Count() + Image()->IsmerUgolList().Count(), 0);
+}
+
+TEST_F(MeasurementDialog, ShowsTheDensityInsideAnOutline)
+{
+    SetZoom(1);
+    DrawRectangle({20, 10}, {30, 30});
+    ASSERT_EQ(Image()->OblastjList().Count(), 1);
+    std::int64_t sum = 0;
+    for (int y = 10; y < 30; ++y)
+        for (int x = 20; x < 30; ++x)
+            sum += Image()->GetPixels(x, y);
+    EXPECT_EQ(Region().CountPointImage(), 200);
+    EXPECT_EQ(Region().PlotnostjSum(), sum);
+    QStringList shown;
+    for (const QLabel *label : Dialog()->findChildren<QLabel *>())
+        shown.append(label->text());
+    EXPECT_TRUE(shown.contains("200"));
+    EXPECT_TRUE(shown.contains(QString::number(sum)));
+
+    Press("sbtOblPiLine"); // ended at once: two points are no outline
+    ClickMouse(View(), At({5, 5}));
+    ClickMouse(View(), At({9, 9}), Qt::RightButton);
+    EXPECT_EQ(Image()->OblastjList().Count(), 1);
+}
+
+TEST_F(MeasurementDialog, MovesAndCopiesRegions)
+{
+    DrawRectangle({10, 10}, {20, 20});
+    SetZoom(3); // another one than it was drawn at
+    const QRect drawn = BoundsOf(Region());
+    Press("sbtOblMove");
+    Drag({15, 15}, {25, 20});
+    EXPECT_EQ(BoundsOf(Region()), drawn.translated(20, 10));
+
+    Press("sbtOblCopy");
+    ClickMouse(View(), At({25, 20}));
+    ASSERT_EQ(Image()->OblastjList().Count(), 2);
+    EXPECT_EQ(BoundsOf(Region(1)), drawn.translated(30, 20));
+    EXPECT_NE(Region(1).Color(), Region(0).Color());
+
+    Press("sbtOblSerkCopy");
+    ClickMouse(View(), At({21, 16}));
+    Drag({40, 0}, {40, 30});
+    ASSERT_EQ(Image()->OblastjList().Count(), 3);
+    EXPECT_EQ(BoundsOf(Region(2)), drawn.translated(2 * (40 - 25) * 2 + 20, 10)); // as far behind the line
+
+    WhenAsked([](QWidget &question) { Click(question, "All"); });
+    Press("sbtDeleteObl");
+    EXPECT_EQ(Image()->OblastjList().Count(), 0);
+}
+
+TEST_F(MeasurementDialog, GivesAnEllipseTheDepthOfItsShorterAxis)
+{
+    Image()->SetScaleX(0.5);
+    Image()->SetScaleY(0.25);
+    Press("sbtOblEllipse");
+    Drag({10, 30}, {50, 30});
+    Drag({30, 10}, {30, 50});
+    ASSERT_EQ(Image()->OblastjList().Count(), 1);
+    EXPECT_DOUBLE_EQ(Region().GlubinaMM(), 10);
+    EXPECT_NEAR(Region().PloshSM(), 3.14159 * 10 * 5 / 100, 1e-4);
+}
+
+// Looking at a region must not round what it keeps.
+TEST_F(MeasurementDialog, ChangesTheDepthOnlyForTheUser)
+{
+    DrawRectangle({10, 10}, {20, 20});
+    Region().SetGlubinaMM(12.3456);
+    DrawRectangle({30, 10}, {40, 20});
+    auto *const number = Find<TNumericEdit>(*Dialog());
+    number->stepDown();
+    EXPECT_EQ(number->Text(), "1");
+    EXPECT_DOUBLE_EQ(Region().GlubinaMM(), 12.3456);
+    Find<TEditReal>(*Dialog())->SetText("7");
+    EXPECT_DOUBLE_EQ(Region().GlubinaMM(), 7);
+    EXPECT_DOUBLE_EQ(Region(1).GlubinaMM(), 0);
+}
+
+TEST_F(MeasurementDialog, PutsALabelOnTheImageThatItWasDrawnOn)
+{
+    const IIsobr image = Image();
+    Press("sbtSetLabel");
+    Drag({10, 10}, {30, 30});
+    auto *const editor = Find<TViewTextEditor>(View());
+    ASSERT_TRUE(editor);
+    TypeText(*editor, "киста");
+    Panel().ScrollImages(2);
+    ASSERT_NE(Image(), image);
+    ASSERT_EQ(image->InfoLabelList().Count(), 1);
+    EXPECT_EQ(image->InfoLabelList().Items(0)->FCaption, "киста");
+    EXPECT_EQ(Image()->InfoLabelList().Count(), 0);
+}
+
+TEST_F(MeasurementDialog, DropsWhatIsBeingDrawnWithItsImage)
+{
+    Press("sbtOblPiLine");
+    ClickMouse(View(), At({10, 10}));
+    ClickMouse(View(), At({30, 10}));
+    Panel().ScrollImages(2);
+    ClickMouse(View(), At({30, 30}), Qt::RightButton);
+    EXPECT_EQ(Image()->OblastjList().Count(), 0);
+
+    ClickMouse(View(), At({10, 10}));
+    delete Window; // with the dialog open and a region begun
+}
+
+TEST_F(MeasurementDialog, GivesTheMouseBackToTheViewersTools)
+{
+    const TViewerActions &actions = Frame().Actions();
+    actions[actIsmerLine].setChecked(true);
+    Press("sbtOblProisv");
+    EXPECT_FALSE(actions[actIsmerLine].isChecked());
+    actions[actIsmerLine].setChecked(true);
+    EXPECT_FALSE(Dialog()->findChild<QToolButton *>("sbtOblProisv")->isChecked());
+    Dialog()->close();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(actions[actIsmerOLD].isChecked());
+}
+
+TEST_F(MeasurementDialog, CalibratesImagesWithAMarkedLength)
+{
+    Press("sbtSapEtalon");
+    auto *const form = Find<TfrmKalibr>(*Dialog());
+    ASSERT_TRUE(form);
+    form->findChild<QComboBox *>()->setEditText("линейка");
+    Drag({0, 10}, {50, 10}); // 50 mm along x
+    Drag({10, 0}, {20, 0});  // no length along y: can be drawn again
+    EXPECT_FALSE(DataModule.LexemIMG().GetLexemImg(0, lgEtalons, "линейка"));
+    Drag({10, 0}, {10, 25});
+    const auto etalon = DataModule.LexemIMG().GetLexemImg(0, lgEtalons, "линейка");
+    ASSERT_TRUE(etalon);
+    EXPECT_DOUBLE_EQ(*etalon->Float1, 1);
+    EXPECT_DOUBLE_EQ(*etalon->Float2, 2);
+    EXPECT_FALSE(Find<TfrmKalibr>(*Dialog()));
+
+    DataModule.LexemIMG().SaveLexemImg(0, lgEtalons, {.LexemText = "захват", .Float1 = 0.75});
+    DataModule.LexemIMG().SaveLexemImg(0, lgEtalons, {.LexemText = "старый", .Float1 = 0.75, .Float2 = 0});
+    const auto apply = [this](const QString &name) {
+        Press("sbtLoadEtalon");
+        auto *const menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        for (QAction *item : menu->actions())
+            if (item->text() == name)
+                item->trigger();
+        menu->close();
+        return std::pair(Image()->ScaleX(), Image()->ScaleY());
+    };
+    EXPECT_EQ(apply("линейка"), std::pair(1.0, 2.0));
+    EXPECT_EQ(apply("захват"), std::pair(0.75, 0.75));
+    EXPECT_EQ(apply("старый"), std::pair(1.0, 1.0));
+}
+
+TEST_F(MeasurementDialog, TakesNewImagesIntoTheStudy)
+{
+    const int count = Frame().Images().Count();
+    const int last = Frame().Images().LastNumberIsobr();
+    const auto image = std::make_shared<TIsobr>();
+    ASSERT_TRUE(image->CreateIsobrBuffer(8, 8, 8));
+    std::fill_n(image->BitsPtr(), image->SizeIsobr(), std::uint8_t{77});
+    TIsmerDialogAction(Frame(), Frame().Actions(), DataModule).AddImageToStudy(image);
+    EXPECT_EQ(Frame().Images().Count(), count + 1);
+    EXPECT_EQ(image->DataID().NumberIsobr, last + 1);
+    EXPECT_EQ(image->Protocol(), Image()->Protocol());
+    const TImgRef pixels(*image); // read back from the study's database
+    EXPECT_EQ(image->GetPixels(3, 3), 77);
+}
+
+TEST_F(MeasurementDialog, ExportsATableOfFixedColumns)
+{
+    SetZoom(1);
+    DrawRectangle({10, 10}, {20, 20});
+    const QString fileName = Package.filePath("regions.txt");
+    const std::unique_ptr<TIsobrItemList> images = Panel().GetListActiveImages();
+    ExportRegions(*images, fileName, false);
+    ExportRegions(*images, fileName, true);
+    const QString table = QString::fromUtf8(RunProgram("iconv", {"-f", "cp1251", "-t", "utf8", fileName}));
+    const QStringList lines = table.split("\r\n");
+    ASSERT_EQ(lines.size(), 4); // the last one is empty
+    EXPECT_EQ(lines[0].mid(0, 10), "     №карт");
+    EXPECT_EQ(lines[0].mid(109, 15), "  плотн. средн.");
+    EXPECT_EQ(lines[1].size(), 154);
+    EXPECT_EQ(lines[1].mid(124, 15).trimmed(), "100");
+    EXPECT_EQ(lines[2], lines[1]);
+}
+
+TEST(RegionLibrary, KeepsOutlinesInTheHostsDatabase)
+{
+    THostDatabase host("alter sequence GET_ID_DGN_LEX_IMG restart with 100;");
+    const auto region = std::make_shared<TOblastj>(toPieLine, 2.0);
+    for (const TPoint point : {TPoint{10, 10}, TPoint{50, 10}, TPoint{50, 70}})
+        region->ADD(point);
+    {
+        TLexemImages lexems(&host.Connection);
+        TfrmOblIsobr form(lexems, 7, region);
+        form.findChild<QComboBox *>()->setEditText(" печень ");
+        form.findChildren<QPushButton *>().front()->click();
+        EXPECT_EQ(form.result(), QDialog::Accepted);
+        lexems.SaveLexemImg(7, lgRegions, {.LexemText = "пусто"});
+    }
+    EXPECT_EQ(
+        host.RunSQL("select LEXEM_GROUP, octet_length(BLOB_DATA) from DGN_LEX_IMG where LEXEM_TEXT='печень';")
+            .toStdString(),
+        "49 69");
+    TLexemImages restarted(&host.Connection);
+    TfrmOblIsobr form(restarted, 7);
+    auto *const names = form.findChild<QComboBox *>();
+    names->setEditText("печень");
+    ASSERT_TRUE(form.Oblastj());
+    EXPECT_EQ(form.Oblastj()->Data(), region->Data());
+    EXPECT_EQ(form.Oblastj()->Uvelith(), 2);
+    names->setEditText("пусто"); // nothing of the one before is left
+    EXPECT_FALSE(form.Oblastj());
+}
+
+TEST(KinoSum, StaysAtTheBrightestValue)
+{
+    TIsobrItemList frames;
+    for (const std::uint8_t value : {100, 120, 90}) {
+        const auto frame = std::make_shared<TIsobr>();
+        frame->CreateIsobrBuffer(4, 4, 8);
+        std::fill_n(frame->BitsPtr(), frame->SizeIsobr(), value);
+        frames.Add(frame);
+    }
+    TIsobr cine;
+    cine.CreateImageKinoFromImageList(frames);
+    SumKinoFrames(cine, 0, 1);
+    EXPECT_EQ(cine.GetPixels(1, 1), 220);
+    EXPECT_TRUE(cine.SummaKadrKino());
+    SumKinoFrames(cine, 0, 2);
+    EXPECT_EQ(cine.GetPixels(1, 1), 255);
+    cine.MoveImageFrameFromKino(2);
+    EXPECT_EQ(cine.GetPixels(1, 1), 90);
+    EXPECT_FALSE(cine.SummaKadrKino());
+}
