@@ -1,6 +1,6 @@
 #include "viewer/viewer_window.h"
 
-#include "viewer/frame/button_panel.h"
+#include "viewer/frame/buttons/button_panel.h"
 
 #include <QToolButton>
 

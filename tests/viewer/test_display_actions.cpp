@@ -2,7 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "support/dialog_answers.h"
-#include "viewer/frame/slice_thickness_box.h"
+#include "viewer/frame/buttons/slice_thickness_box.h"
 #include "viewer/made_images.h"
 
 #include <QLineEdit>

@@ -8,7 +8,7 @@
 #include "support/dialog_answers.h"
 #include "support/host_database.h"
 #include "support/input.h"
-#include "viewer/frame/ismer_dialog_action.h"
+#include "viewer/frame/actions/ismer_dialog_action.h"
 #include "viewer/measuring/calibration.h"
 #include "viewer/measuring/kino_sum.h"
 #include "viewer/measuring/region_export.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "archive/load_images_thread.h"
-#include "viewer/frame/actions.h"
+#include "viewer/frame/actions/actions.h"
 #include "viewer/frame/load_report.h"
 #include "viewer/module/data_module.h"
 #include "viewer/module/module_messages.h"

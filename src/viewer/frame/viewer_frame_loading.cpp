@@ -1,9 +1,9 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "platform/paths.h"
-#include "viewer/frame/mpr_actions.h"
+#include "viewer/frame/actions/mpr_actions.h"
+#include "viewer/frame/actions/viewing_actions.h"
 #include "viewer/frame/status_line.h"
-#include "viewer/frame/viewing_actions.h"
 
 #include <QLabel>
 #include <QProgressBar>

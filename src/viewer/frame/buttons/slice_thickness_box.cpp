@@ -1,4 +1,4 @@
-#include "viewer/frame/slice_thickness_box.h"
+#include "viewer/frame/buttons/slice_thickness_box.h"
 
 #include "foundation/application.h"
 #include "platform/locale_text.h"

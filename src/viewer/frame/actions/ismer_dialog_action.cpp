@@ -1,4 +1,4 @@
-#include "viewer/frame/ismer_dialog_action.h"
+#include "viewer/frame/actions/ismer_dialog_action.h"
 
 #include "foundation/application.h"
 #include "foundation/window_placement.h"

@@ -1,8 +1,8 @@
-#include "viewer/frame/setup_menu.h"
+#include "viewer/frame/actions/setup_menu.h"
 
 #include "foundation/application.h"
+#include "viewer/frame/actions/image_numbers.h"
 #include "viewer/frame/frame_settings.h"
-#include "viewer/frame/image_numbers.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <QActionGroup>

@@ -1,9 +1,9 @@
-#include "viewer/frame/viewing_actions.h"
+#include "viewer/frame/actions/viewing_actions.h"
 
 #include "foundation/application.h"
 #include "foundation/theme.h"
+#include "viewer/frame/actions/images_layout.h"
 #include "viewer/frame/frame_settings.h"
-#include "viewer/frame/images_layout.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <QApplication>

@@ -1,8 +1,8 @@
-#include "viewer/frame/series_actions.h"
+#include "viewer/frame/actions/series_actions.h"
 
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
-#include "viewer/frame/series_phases.h"
+#include "viewer/frame/actions/series_phases.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/viewing_area.h"
 

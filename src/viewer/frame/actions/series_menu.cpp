@@ -1,4 +1,4 @@
-#include "viewer/frame/series_menu.h"
+#include "viewer/frame/actions/series_menu.h"
 
 #include "foundation/application.h"
 #include "foundation/input_query.h"

@@ -1,7 +1,7 @@
-#include "viewer/frame/buttons_band.h"
+#include "viewer/frame/buttons/buttons_band.h"
 
 #include "foundation/application.h"
-#include "viewer/frame/button_panel.h"
+#include "viewer/frame/buttons/button_panel.h"
 #include "viewer/frame/frame_settings.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "viewer/frame/display_menus.h"
+#include "viewer/frame/actions/display_menus.h"
 
 #include "foundation/application.h"
 #include "foundation/window_placement.h"

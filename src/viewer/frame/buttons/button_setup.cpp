@@ -1,4 +1,4 @@
-#include "viewer/frame/button_setup.h"
+#include "viewer/frame/buttons/button_setup.h"
 
 #include "foundation/dialog_layout.h"
 

@@ -1,4 +1,4 @@
-#include "viewer/frame/mpr_actions.h"
+#include "viewer/frame/actions/mpr_actions.h"
 
 #include "archive/local_images.h"
 #include "foundation/application.h"

@@ -1,4 +1,4 @@
-#include "viewer/frame/actions.h"
+#include "viewer/frame/actions/actions.h"
 
 #include "foundation/theme.h"
 

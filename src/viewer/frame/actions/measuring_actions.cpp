@@ -1,4 +1,4 @@
-#include "viewer/frame/measuring_actions.h"
+#include "viewer/frame/actions/measuring_actions.h"
 
 #include "foundation/application.h"
 #include "foundation/input_query.h"
@@ -16,8 +16,8 @@
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
 #include "platform/locale_text.h"
+#include "viewer/frame/actions/volume_menu.h"
 #include "viewer/frame/frame_settings.h"
-#include "viewer/frame/volume_menu.h"
 #include "viewer/measuring/area_params.h"
 #include "viewer/panels/overlays/overlay_notices.h"
 #include "viewer/panels/viewing_area.h"

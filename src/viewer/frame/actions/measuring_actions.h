@@ -1,7 +1,7 @@
 #pragma once
 
 #include "measure/measuring_tools/measuring_tool.h"
-#include "viewer/frame/actions.h"
+#include "viewer/frame/actions/actions.h"
 
 #include <QMenu>
 

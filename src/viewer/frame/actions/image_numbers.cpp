@@ -1,4 +1,4 @@
-#include "viewer/frame/image_numbers.h"
+#include "viewer/frame/actions/image_numbers.h"
 
 #include "foundation/input_query.h"
 #include "platform/locale_text.h"

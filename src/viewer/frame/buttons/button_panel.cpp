@@ -1,9 +1,9 @@
-#include "viewer/frame/button_panel.h"
+#include "viewer/frame/buttons/button_panel.h"
 
 #include "foundation/application.h"
 #include "foundation/controls/arrow_button.h"
 #include "platform/rounding.h"
-#include "viewer/frame/slice_thickness_box.h"
+#include "viewer/frame/buttons/slice_thickness_box.h"
 
 #include <QFrame>
 #include <QMenu>

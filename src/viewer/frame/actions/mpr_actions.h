@@ -1,6 +1,6 @@
 #pragma once
 
-#include "viewer/frame/actions.h"
+#include "viewer/frame/actions/actions.h"
 
 #include <QMenu>
 

@@ -1,4 +1,4 @@
-#include "viewer/frame/volume_menu.h"
+#include "viewer/frame/actions/volume_menu.h"
 
 #include "foundation/application.h"
 #include "image_model/image/isobr.h"

@@ -1,4 +1,4 @@
-#include "viewer/frame/series_phases.h"
+#include "viewer/frame/actions/series_phases.h"
 
 #include "archive/local_images.h"
 #include "dicom/dataset.h"
