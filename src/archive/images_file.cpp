@@ -113,7 +113,8 @@ bool TImagesFile::TakeAlone()
 void TImagesFile::RaiseError(const char *action) const
 {
     const QString cause = SystemErrorForPeople(qt_error_string(errno));
-    throw EFileError(QString("%1 \"%2\".\n%3").arg(QString::fromUtf8(action), FFileName, cause).toStdString());
+    throw EFileError(
+        QString("%1 \"%2\".\n%3").arg(QString::fromUtf8(action), FFileName, cause).toStdString());
 }
 
 std::size_t TImagesFileReader::Read(void *buffer, std::size_t count)

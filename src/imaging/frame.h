@@ -9,8 +9,7 @@ enum TImageDataStorageMode : std::uint8_t { idsmMemoryData, idsmStreamData };
 // One frame (or fragment) of pixel data: its bytes in memory, or their place in
 // the stream they were read from. Decoding replaces the bytes by plain samples;
 // a frame that came from a stream can be returned to it and decoded again.
-class TDicomImageData
-{
+class TDicomImageData {
 public:
     TDicomImageData(TDicomImageData &source);              // deep copy in memory; reads the source in
     TDicomImageData(int transferSyntax, TByteBuffer data); // takes the bytes over

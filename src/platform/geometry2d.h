@@ -51,6 +51,15 @@ inline TRectF Intersect(const TRectF &a, const TRectF &b)
             std::min(a.Bottom, b.Bottom)};
 }
 
-inline QPoint ToQPoint(TPoint p) { return {p.X, p.Y}; }
-inline TPoint ToPoint(QPoint p) { return {p.x(), p.y()}; }
-inline QRect ToQRect(const TRect &r) { return {r.Left, r.Top, r.Width(), r.Height()}; }
+inline QPoint ToQPoint(TPoint p)
+{
+    return {p.X, p.Y};
+}
+inline TPoint ToPoint(QPoint p)
+{
+    return {p.x(), p.y()};
+}
+inline QRect ToQRect(const TRect &r)
+{
+    return {r.Left, r.Top, r.Width(), r.Height()};
+}

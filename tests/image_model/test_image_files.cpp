@@ -12,8 +12,9 @@ protected:
     QString Name(const char *name) const { return Folder.filePath(name); }
     QString Made(const char *name, const QStringList &arguments, const QString &prefix = {}) const
     {
-        RunProgram("convert", QStringList{"-size", "37x23", "-seed", "5", "plasma:red-blue", "-depth", "8"} + arguments
-                                  << prefix + Name(name));
+        RunProgram("convert",
+                   QStringList{"-size", "37x23", "-seed", "5", "plasma:red-blue", "-depth", "8"} + arguments
+                       << prefix + Name(name));
         return Name(name);
     }
     QByteArray Seen(const QString &name) const

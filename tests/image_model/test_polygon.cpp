@@ -35,8 +35,8 @@ TEST(Polygon, HoldsASquareOfAnySize)
 {
     const std::vector<TPoint> square = {{0, 0}, {10, 0}, {10, 10}, {0, 10}};
     int pixels = 0;
-    TPolygonRows(square).ForEachSpan({0, 0, 100, 100},
-                                     [&](const TPolygonRows::TSpan &span) { pixels += span.Right - span.Left; });
+    TPolygonRows(square).ForEachSpan(
+        {0, 0, 100, 100}, [&](const TPolygonRows::TSpan &span) { pixels += span.Right - span.Left; });
     EXPECT_EQ(pixels, 100);
     constexpr int far = 2'000'000'000;
     const std::vector<TPoint> huge = {{-far, -far}, {far, -far}, {far, far}, {-far, far}};

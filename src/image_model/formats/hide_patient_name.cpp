@@ -32,7 +32,8 @@ struct TName {
 
 TName ParseName(const std::string &text)
 {
-    return {Plain(text), Plain(text.substr(0, text.find_first_of(text.find('^') != std::string::npos ? "^" : " ")))};
+    return {Plain(text),
+            Plain(text.substr(0, text.find_first_of(text.find('^') != std::string::npos ? "^" : " ")))};
 }
 
 bool HoldsWord(const std::string &text, const std::string &word)

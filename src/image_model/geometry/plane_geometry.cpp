@@ -203,6 +203,6 @@ bool PointNearSegment(TPoint point, TPointF p1, TPointF p2)
     const double c = reach * d.Cos, s = reach * d.Sin;
     const auto corner = [](double x, double y) { return TPoint{RoundTo<int>(x), RoundTo<int>(y)}; };
     const std::array band = {corner(p1.X - c + s, p1.Y - s - c), corner(p1.X - c - s, p1.Y - s + c),
-                         corner(p2.X + c - s, p2.Y + s + c), corner(p2.X + c + s, p2.Y + s - c)};
+                             corner(p2.X + c - s, p2.Y + s + c), corner(p2.X + c + s, p2.Y + s - c)};
     return PointInPolygon(band, point);
 }

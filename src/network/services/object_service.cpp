@@ -116,7 +116,10 @@ void AnswerRows(TServerObject &object, const TObjectQuery &query, const QString 
     } catch (...) {
         const QString text = CurrentExceptionText();
         throw TObjectFailure{orNoQuery, text,
-                             text + "=?" "?=" + query.Database + "==SumitSQL(" + query.SQL + ")"};
+                             text
+                                 + "=?"
+                                   "?="
+                                 + query.Database + "==SumitSQL(" + query.SQL + ")"};
     }
     if (!query.Owner.isEmpty())
         object.SetText(seDBLinkName, query.Owner);

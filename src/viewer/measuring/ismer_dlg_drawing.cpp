@@ -156,15 +156,15 @@ void TfrmIsmerDLG::LabelDrawn(TImageView &view, const TDrawnPoints &drawn)
     TMeasuringText text;
     text.Pos = ToPoint(ImageToCanvas(*drawn.Item, drawn.Points[1]).toPoint());
     text.FontHeight = view.MeasuringFontSize();
-    view.OpenTextEditor(
-        text, [=, this, &view, guard = QPointer(this), images = TargetImages()](const QString &caption, bool) {
-            view.OnPaintDrawing = nullptr;
-            view.update();
-            if (guard)
-                ChangeImages(images, [&](TIsobr &image) {
-                    image.AddNewInfoLabel(std::make_shared<TInfoLabel>(tip, textPos, zoom, caption));
-                });
-        });
+    view.OpenTextEditor(text, [=, this, &view, guard = QPointer(this),
+                               images = TargetImages()](const QString &caption, bool) {
+        view.OnPaintDrawing = nullptr;
+        view.update();
+        if (guard)
+            ChangeImages(images, [&](TIsobr &image) {
+                image.AddNewInfoLabel(std::make_shared<TInfoLabel>(tip, textPos, zoom, caption));
+            });
+    });
 }
 
 TfrmIsmerDLG::TImages TfrmIsmerDLG::SelectedImages()
