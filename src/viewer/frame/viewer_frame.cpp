@@ -196,19 +196,15 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 {
     if (panel->PanelImageOwner() != FPanelIsobr.get())
         return;
-    if (flags & icfPalette) {
-        const IIsobr image = panel->ActiveImage() ? panel->ActiveImage()->IsobrView() : nullptr;
+    const IIsobr image = panel->ActiveImage() ? panel->ActiveImage()->IsobrView() : nullptr;
+    if (flags & icfPalette)
         FStatusLine->ShowPalette(image && image->HasPalette() ? image->TipPalette() : tpCustom);
-    }
     if (flags & icfImage) {
         if (FViewingActions)
-            FViewingActions->ActiveImageChanged(panel->ActiveImage() ? panel->ActiveImage()->IsobrView()
-                                                                     : nullptr);
+            FViewingActions->ActiveImageChanged(image);
         if (FSeriesActions)
-            FSeriesActions->ActiveImageChanged(panel->ActiveImage() ? panel->ActiveImage()->IsobrView()
-                                                                    : nullptr);
-        FActions.SetDisabled(actDeleteIsmer, drNoImage,
-                             !panel->ActiveImage() || !panel->ActiveImage()->IsobrView());
+            FSeriesActions->ActiveImageChanged(image);
+        FActions.SetDisabled(actDeleteIsmer, drNoImage, !image);
         UpdatePixelValue();
         if (TfrmIsmerDLG *const dialog = IsmerForm())
             dialog->ChangeActiveIsobr(FIsmerDialog->GetActiveIsobr());
