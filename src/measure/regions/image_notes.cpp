@@ -63,20 +63,20 @@ void TIsmerLine::Draw(const TIsmerCanvas &canvas) const
     canvas.DrawTextAtEnd(end1, end2, FloatToStr(Length(), 3));
 }
 
-void TIsmerLine::Convert(const TPixelMapping &mapping)
+void TStoredPoints::Convert(const TPixelMapping &mapping)
 {
     for (TPoint *point : {&FT1, &FT2})
         *point = ConvertStoredPoint(mapping, *point, FUvelith);
 }
 
-void TIsmerLine::LoadFromStream(TByteStream &stream)
+void TStoredPoints::LoadFromStream(TByteStream &stream)
 {
     FT1 = ReadStoredPoint(stream);
     FT2 = ReadStoredPoint(stream);
     FUvelith = ReadStoredZoom(stream);
 }
 
-void TIsmerLine::SaveToStream(TByteStream &stream) const
+void TStoredPoints::SaveToStream(TByteStream &stream) const
 {
     WriteStoredPoint(stream, FT1);
     WriteStoredPoint(stream, FT2);
@@ -140,24 +140,14 @@ void TInfoLabel::Draw(const TIsmerCanvas &canvas) const
     canvas.DrawText(tail, FCaption);
 }
 
-void TInfoLabel::Convert(const TPixelMapping &mapping)
-{
-    for (TPoint *point : {&FT1, &FT2})
-        *point = ConvertStoredPoint(mapping, *point, FUvelith);
-}
-
 void TInfoLabel::LoadFromStream(TByteStream &stream)
 {
-    FT1 = ReadStoredPoint(stream);
-    FT2 = ReadStoredPoint(stream);
-    FUvelith = ReadStoredZoom(stream);
+    TStoredPoints::LoadFromStream(stream);
     FCaption = StreamReadStrAnsi(stream);
 }
 
 void TInfoLabel::SaveToStream(TByteStream &stream) const
 {
-    WriteStoredPoint(stream, FT1);
-    WriteStoredPoint(stream, FT2);
-    WriteValue<double>(stream, FUvelith);
+    TStoredPoints::SaveToStream(stream);
     StreamWriteStrAnsi(stream, FCaption);
 }

@@ -12,21 +12,25 @@ struct TPixelMapping;
 // The simple notes on an image. Points are image pixels times FUvelith, the zoom at which the
 // note was drawn.
 
-// A distance line with its length in mm.
-class TIsmerLine {
-public:
-    TIsmerLine() = default;
-    TIsmerLine(TPoint t1, TPoint t2, double uvelith) : FT1(t1), FT2(t2), FUvelith(uvelith) {}
-
-    void AssignIsobr(TIsobr *value) { FIsobr = value; }
-    void Draw(const TIsmerCanvas &canvas) const;
+// What lines and labels have in common.
+struct TStoredPoints {
     void Convert(const TPixelMapping &mapping); // follows the pixels to their new places
     void LoadFromStream(TByteStream &stream);
     void SaveToStream(TByteStream &stream) const;
-    double Length() const;
 
     TPoint FT1, FT2;
     double FUvelith = 1;
+};
+
+// A distance line with its length in mm.
+class TIsmerLine : public TStoredPoints {
+public:
+    TIsmerLine() = default;
+    TIsmerLine(TPoint t1, TPoint t2, double uvelith) : TStoredPoints{t1, t2, uvelith} {}
+
+    void AssignIsobr(TIsobr *value) { FIsobr = value; }
+    void Draw(const TIsmerCanvas &canvas) const;
+    double Length() const;
 
 private:
     TIsobr *FIsobr = nullptr;
@@ -52,21 +56,18 @@ public:
 };
 
 // An arrow that points at FT1, with a text at FT2.
-class TInfoLabel {
+class TInfoLabel : public TStoredPoints {
 public:
     TInfoLabel() = default;
     TInfoLabel(TPoint t1, TPoint t2, double uvelith, const QString &caption)
-        : FCaption(caption), FT1(t1), FT2(t2), FUvelith(uvelith)
+        : TStoredPoints{t1, t2, uvelith}, FCaption(caption)
     {
     }
 
     void AssignIsobr(TIsobr *) {}
     void Draw(const TIsmerCanvas &canvas) const;
-    void Convert(const TPixelMapping &mapping);
     void LoadFromStream(TByteStream &stream);
     void SaveToStream(TByteStream &stream) const;
 
     QString FCaption;
-    TPoint FT1, FT2;
-    double FUvelith = 1;
 };
