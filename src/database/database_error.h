@@ -4,9 +4,13 @@
 
 #include <stdexcept>
 
-// Raises the text with its "%1" filled in.
-template <class TError = std::runtime_error>
-[[noreturn]] inline void RaiseDatabaseError(const QString &text, const QString &argument = {})
+// Raises the text with "%1" and so on filled in.
+template <class TError = std::runtime_error, class... TArguments>
+[[noreturn]] inline void RaiseDatabaseError(const QString &text, const TArguments &...arguments)
 {
-    throw TError(text.contains("%1") ? text.arg(argument).toStdString() : text.toStdString());
+    if constexpr (sizeof...(arguments) > 0) {
+        if (text.contains("%1"))
+            throw TError(text.arg(QString(arguments)...).toStdString());
+    }
+    throw TError(text.toStdString());
 }

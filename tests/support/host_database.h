@@ -11,8 +11,14 @@ inline const char HostTables[] = R"(
     create table PROTOCOL (ID int, NUMBERKART int, NUMBERISSL int, DATEISSL date, TIMEISSL time,
         NUMBERISTORIIBOL varchar(20), NUMBERVIDISSL int, OTDELENIE varchar(40), DIAGNOS varchar(254),
         SAKL varchar(1536), VRATH varchar(40), NUMBERDISKISOBR varchar(40), NUMBERUSER int,
-        ARHNUMBER varchar(20), NUMBERKARTIMG int, NUMBERISSLIMG int);
+        ARHNUMBER varchar(20), NUMBERKARTIMG int, NUMBERISSLIMG int, DATETIMEIMGUPDATE timestamp,
+        STUDYUID varchar(64), NAMEVIDISSL varchar(40), OTDELID int, STATUSCONSULT int);
     create table OBL_ISSL (NUMBERKART int, NUMBERISSL int, NUMBERPP int, NAMEOBLISSL varchar(120));
+
+    create table ARM_CONFIG (PARAMS_SECTION varchar(80), PARAMS_NAME varchar(80), PARAMS_VALUE varchar(1000));
+    create table DISK_IMG (NUMBERDISKISOBR varchar(10), NAMEFILEBDISOBR varchar(255), NUMBERPP int,
+        IS_CURRENT_DB smallint, SET_READONLY smallint);
+    create table TM_CONSULTANT_LIST (CONSULTANT_ID int, HOST varchar(80), PORT int);
 
     create table ATLAS_STRUCT (RASDEL_ID int not null primary key, PARENT_ID int, NAME_RASDEL varchar(80),
         NUMBERSORT int);
@@ -36,6 +42,41 @@ inline const char HostTables[] = R"(
     end^
     create procedure DELETE_PROT_FROM_ATLAS (CID int, PID int, PT smallint, ST int) as begin
         delete from ATLAS_PROTOCOL where NUMBERKART = :CID and NUMBERISSL = :PID and RASDEL_ID = :ST;
+    end^
+
+    create procedure GET_PROT_DATA_FOR_LOAD_IMG (NK int, NI int, PT smallint) returns (NAME varchar(80),
+        BORN date, SEX char(1), ADDRESS varchar(120), NKIMG int, NIIMG int, VOLUMES varchar(40),
+        UPDATED timestamp, STUDYUID varchar(64), STUDYTYPE int, STUDYTYPENAME varchar(40), OTDELID int,
+        STUDYDATE date, STUDYTIME time, VRATH varchar(40), ARHNUMBER varchar(20)) as begin
+        for select K.FAM || ' ' || K.IM || ' ' || K.OTCH, K.DATEROSHD, K.POL, K.ADRES,
+                coalesce(P.NUMBERKARTIMG, P.NUMBERKART), coalesce(P.NUMBERISSLIMG, P.NUMBERISSL),
+                P.NUMBERDISKISOBR, P.DATETIMEIMGUPDATE, P.STUDYUID, P.NUMBERVIDISSL, P.NAMEVIDISSL, P.OTDELID,
+                P.DATEISSL, P.TIMEISSL, P.VRATH, P.ARHNUMBER
+            from PROTOCOL P left join KART K on K.NUMBERKART = P.NUMBERKART
+            where P.NUMBERKART = :NK and P.NUMBERISSL = :NI and :PT = 1
+            into NAME, BORN, SEX, ADDRESS, NKIMG, NIIMG, VOLUMES, UPDATED, STUDYUID, STUDYTYPE, STUDYTYPENAME,
+                OTDELID, STUDYDATE, STUDYTIME, VRATH, ARHNUMBER
+            do suspend;
+    end^
+    create procedure UPD_PROT_AFTER_SAVE_IMAGES (NK int, NI int, PT smallint, VOLUME varchar(10))
+        returns (VOLUMES varchar(40)) as begin
+        select coalesce(NUMBERDISKISOBR, '') from PROTOCOL where NUMBERKART = :NK and NUMBERISSL = :NI
+            into VOLUMES;
+        if (position(';' || VOLUME || ';', ';' || VOLUMES || ';') = 0) then begin
+            VOLUMES = VOLUMES || iif(VOLUMES = '', '', ';') || VOLUME;
+            update PROTOCOL set NUMBERDISKISOBR = :VOLUMES where NUMBERKART = :NK and NUMBERISSL = :NI;
+        end
+        suspend;
+    end^
+    create procedure UPD_PROT_SET_DATE_TIME_UPD_IMG (NK int, NI int, PT smallint)
+        returns (UPDATED timestamp, VOLUMES varchar(40)) as begin
+        UPDATED = current_timestamp;
+        update PROTOCOL set DATETIMEIMGUPDATE = :UPDATED where NUMBERKART = :NK and NUMBERISSL = :NI
+            returning NUMBERDISKISOBR into VOLUMES;
+        suspend;
+    end^
+    create procedure UPD_PROT_STATUS_CONSULT (CID int, PID int, PT smallint, ST int) as begin
+        update PROTOCOL set STATUSCONSULT = :ST where NUMBERKART = :CID and NUMBERISSL = :PID;
     end^
     set term ;^
 )";
