@@ -135,15 +135,26 @@ TEST_F(Archive, MoveReturnsWithTheFirstAnswer)
     const auto connection = Connection();
     ASSERT_TRUE(connection->C_MOVE(Study("1.2.3.1")));
     EXPECT_TRUE(TStatus::isPending(connection->GetState())) << connection->GetState();
-    while (TStatus::isPending(connection->GetState()))
-        while (!connection->Association().ReceiveDataPdu(connection->Association().ReadPduType()))
-            ;
-    EXPECT_EQ(connection->GetState(), 0);
-    EXPECT_EQ(FViewer.Files().size(), 2);
     connection->Disconnect();
 
     connection->CallingTitle = "STRANGER";
     ASSERT_TRUE(connection->C_MOVE(Study("1.2.3.1")));
     EXPECT_EQ(TStatus::getStatusEntry(0x1028, connection->GetState()).getMessage(),
               "Refused: Move Destination StatusEntry.UNKNOWN");
+}
+
+TEST_F(Archive, MoveProcessReturnsWithTheLastAnswer)
+{
+    using namespace std::chrono_literals;
+    const auto connection = Connection();
+    ASSERT_TRUE(connection->C_MOVE_Process(Study("1.2.3.0"), 20s));
+    EXPECT_EQ(connection->GetState(), 0);
+    EXPECT_EQ(FViewer.Files().size(), 3);
+    ASSERT_TRUE(connection->C_MOVE_Process(Study("9.9.9"), 20s)); // nothing to send
+    EXPECT_EQ(connection->GetState(), 0);
+
+    for (int i = 0; i < 5; ++i)
+        LoseOnePicture();
+    ASSERT_TRUE(connection->C_MOVE_Process(Study("1.2.3.0"), 20s));
+    EXPECT_NE(connection->GetState(), 0);
 }

@@ -120,6 +120,13 @@ const TDicomResponse &TBrlDicomConnection::Associate()
     return *response;
 }
 
+const TDicomResponse &TBrlDicomConnection::OpenAssociation()
+{
+    if (!ConnectSocket())
+        throw TTransferError(MsgServerConnectError);
+    return Associate();
+}
+
 void TBrlDicomConnection::Connect()
 {
     while (!FSocket.Connected() || FSocket.DroppedConnection()) {
@@ -235,7 +242,7 @@ void TBrlDicomConnection::ReceiveMessage(int pduType)
             throw TTransferError(MsgReleaseRequested);
         }
         try {
-            if (FAssociation.ReceiveDataPdu(pduType))
+            if (FAssociation.ReceiveDataPdu(pduType) && !AnswerEvent())
                 return;
         } catch (const TDamagedDatasetError &) {
             if (getCommandField(*FAssociation.ReceiveCommand()) != cfStoreRequest)
@@ -245,6 +252,19 @@ void TBrlDicomConnection::ReceiveMessage(int pduType)
         if (OnPDUProcess)
             OnPDUProcess(*this, FPduCount++);
     }
+}
+
+// Printers tell of themselves at any time ("film low"), also instead of the answer that is
+// due, which comes behind it. False for every other message.
+bool TBrlDicomConnection::AnswerEvent()
+{
+    const TDicomAttributes &command = *FAssociation.ReceiveCommand();
+    if (getCommandField(command) != cfNEventReportRequest)
+        return false;
+    if (hasDataSet(command))
+        ReceiveDatasets().pop_back();
+    FAssociation.SendStatus(0);
+    return true;
 }
 
 int TBrlDicomConnection::GetState() const

@@ -2,6 +2,7 @@
 
 #include "network/association/association.h"
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -57,6 +58,8 @@ public:
     [[nodiscard]] bool C_MWL(TDataset identifier);
     [[nodiscard]] bool
     C_MOVE(TDataset identifier); // returns with the first answer, while images are on their way
+    // Returns with the final answer, for which everything together may take this long.
+    [[nodiscard]] bool C_MOVE_Process(TDataset identifier, std::chrono::milliseconds limit);
     [[nodiscard]] bool C_GET(TDataset identifier);
     [[nodiscard]] bool C_GET_Process(TDataset identifier); // keeps no image
     [[nodiscard]] bool C_STORAGE(TDicomAttributes &dataset);
@@ -71,6 +74,13 @@ public:
     // A ready-made command; both objects stay the caller's.
     [[nodiscard]] bool SendCommand(std::uint8_t contextID, TDicomAttributes &command,
                                    TDicomAttributes *dataset);
+    // The same for commands that build on earlier ones: a peer forgets those with the
+    // association, so a lost one raises and is not made again.
+    [[nodiscard]] bool SendNextCommand(std::uint8_t contextID, TDicomAttributes &command,
+                                       TDicomAttributes *dataset);
+    // Connects and associates once, without asking anybody. What the peer says to it: an
+    // acknowledge, a reject or an abort.
+    const TDicomResponse &OpenAssociation();
 
     TAssociation::TDatasets &ReceiveDatasets() { return FAssociation.ReceiveDatasets(); }
     int GetState() const;                                            // status of the last answer
@@ -106,6 +116,9 @@ public:
 private:
     void AddPresentationContexts(TRequest &request) const;
     TCommandSet BuildCommand(int field, int sopClass, const std::string &sopInstance);
+    void Send(int field, int sopClass, TDatasetSource *dataset, const std::string &sopInstance);
+    bool Transfer(const std::function<bool()> &steps);
+    bool ReceiveAnswersUntil(std::chrono::steady_clock::time_point deadline);
     bool SendRequest(int field, int sopClass, TDatasetSource *dataset, const std::string &sopInstance);
     bool SendRequest(int field, int sopClass, const TDataset &dataset, const std::string &sopInstance = {});
     bool SendQuery(int field, int sopClass, const TDataset &identifier);
@@ -127,6 +140,7 @@ private:
     std::string HostEntry() const { return Host + ":" + std::to_string(Port); }
     bool ReceiveAnswer();
     void ReceiveMessage(int pduType);
+    bool AnswerEvent();
     bool ReceiveFilePdu(TAssociateFilePdu &pdu);
     void Drop();
 

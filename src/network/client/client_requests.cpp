@@ -4,12 +4,15 @@
 #include "network/association/sop_classes.h"
 #include "network/association/status.h"
 #include "network/association/transfer_errors.h"
+#include "network/socket/deadline.h"
 
+#include <QScopeGuard>
+
+#include <algorithm>
 #include <stdexcept>
 
 namespace {
 
-constexpr int Printer = 0x1013;
 constexpr int MediumPriority = 0;
 constexpr char SendFailure[] = "Ошибка передачи данных: ";
 
@@ -52,14 +55,19 @@ TCommandSet TBrlDicomConnection::BuildCommand(int field, int sopClass, const std
     throw TTransferError("NoDicomCommandDefine");
 }
 
-bool TBrlDicomConnection::SendRequest(int field, int sopClass, TDatasetSource *dataset,
-                                      const std::string &sopInstance)
+void TBrlDicomConnection::Send(int field, int sopClass, TDatasetSource *dataset,
+                               const std::string &sopInstance)
 {
     const TCommandSet command = BuildCommand(field, sopClass, sopInstance);
     command->AddVariant(0x0000, ceDataSetType, dataset ? DataSetPresent : NoDataSet);
+    SendWithRetries([&] { return FAssociation.SendDataPduBySOP(sopClass, *command, dataset); });
+}
+
+// What the steps fail with reaches the caller as what can be done about it.
+bool TBrlDicomConnection::Transfer(const std::function<bool()> &steps)
+{
     try {
-        SendWithRetries([&] { return FAssociation.SendDataPduBySOP(sopClass, *command, dataset); });
-        return ReceiveAnswer();
+        return steps();
     } catch (const TObjectError &error) { // of which nothing has left
         throw TObjectError(SendFailure + std::string(error.what()));
     } catch (const std::exception &error) {
@@ -69,6 +77,15 @@ bool TBrlDicomConnection::SendRequest(int field, int sopClass, TDatasetSource *d
             throw TInterruptedError(text);
         throw TTransferError(text);
     }
+}
+
+bool TBrlDicomConnection::SendRequest(int field, int sopClass, TDatasetSource *dataset,
+                                      const std::string &sopInstance)
+{
+    return Transfer([&] {
+        Send(field, sopClass, dataset, sopInstance);
+        return ReceiveAnswer();
+    });
 }
 
 bool TBrlDicomConnection::SendRequest(int field, int sopClass, const TDataset &dataset,
@@ -109,6 +126,30 @@ bool TBrlDicomConnection::C_MOVE(TDataset identifier)
     return SendQuery(cfMoveRequest, IsPatientLevel(identifier.get()) ? PatientRootMove : StudyRootMove,
                      identifier)
            && ReceiveSubOperations(true);
+}
+
+bool TBrlDicomConnection::C_MOVE_Process(TDataset identifier, std::chrono::milliseconds limit)
+{
+    const auto deadline = std::chrono::steady_clock::now() + limit;
+    if (!IsOpen())
+        FPresentationContext = {IsPatientLevel(identifier.get()) ? PatientRootMove : StudyRootMove};
+    return Transfer([&] {
+        TAttributesSource source(*identifier);
+        Send(cfMoveRequest, FPresentationContext.front(), &source, {});
+        const int timeout = ReceiveTimeout();
+        const auto restored = qScopeGuard([&] { SetReceiveTimeout(timeout); });
+        return ReceiveAnswersUntil(deadline);
+    });
+}
+
+bool TBrlDicomConnection::ReceiveAnswersUntil(std::chrono::steady_clock::time_point deadline)
+{
+    do {
+        SetReceiveTimeout(std::max(MillisecondsUntil(deadline), 1)); // 0 would be for ever
+        if (!ReceiveAnswer())
+            return false;
+    } while (TStatus::isPending(GetState()));
+    return true;
 }
 
 bool TBrlDicomConnection::Retrieve(const TDataset &identifier, bool keepImages)
@@ -252,6 +293,13 @@ bool TBrlDicomConnection::SendCommand(std::uint8_t contextID, TDicomAttributes &
                                       TDicomAttributes *dataset)
 {
     Connect();
+    return SendNextCommand(contextID, command, dataset);
+}
+
+bool TBrlDicomConnection::SendNextCommand(std::uint8_t contextID, TDicomAttributes &command,
+                                          TDicomAttributes *dataset)
+{
+    FAssociation.Clear();
     if (!FAssociation.SendDataPdu(contextID, command, dataset)) {
         const std::string reason = FAssociation.ErrorMsg;
         Disconnect();
@@ -263,7 +311,7 @@ bool TBrlDicomConnection::SendCommand(std::uint8_t contextID, TDicomAttributes &
 TBrlDicomConnection::TDataset TBrlDicomConnection::N_GETPrinter(int sopInstance)
 {
     Connect();
-    const TCommandSet command = createNGetRequest(1, Printer, DicomUIDRegistry().AsString(sopInstance));
+    const TCommandSet command = createNGetRequest(1, PrinterClass, DicomUIDRegistry().AsString(sopInstance));
     if (!SendCommand(FAssociation.getPresentationContext(Verification), *command, nullptr))
         throw TTransferError("N-Get Error");
     return TakeFirstDataset();
