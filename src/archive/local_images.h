@@ -14,6 +14,8 @@ class TImagesFile;
 // temporary files of this process.
 QString LocalDBImagesRoot();
 void SetLocalDBImagesRoot(const QString &folder);
+inline int MinDiskSizeImageDBLocalMB = 2048; // stays free
+inline int LocalDBImagesSaveDays = 15;       // a study is kept after its last use
 // The folder of one study in it.
 QString GetLocalDBProtocolPath(const TProtocolLoadDB_ID &protocol);
 
