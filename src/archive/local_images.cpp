@@ -360,7 +360,17 @@ void TldbProtocolImages::UpdateImageProps(TIsobr &image)
 
 void TldbProtocolImages::SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate)
 {
-    ChangeImages([&] { WriteProtocolRecord(dateTimeUpdate, NowDateTime()); });
+    ChangeImages([&] {
+        if (FImages.Changed())
+            FImages.SaveToIndexFile(); // first: the record vouches for it
+        WriteProtocolRecord(dateTimeUpdate, NowDateTime());
+    });
+}
+
+bool TldbProtocolImages::IsCurrent(TDateTime imagesUpdated) const
+{
+    TldbProtocolRecord record;
+    return record.LoadFromFile(FProtocolDataFile) && record.Updated != 0 && record.Updated >= imagesUpdated;
 }
 
 void TldbProtocolImages::ClearDatabase()

@@ -62,6 +62,7 @@ public:
     void DeleteImage(const TIsobr &image);
     void UpdateImageProps(TIsobr &image);
     void SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate);
+    bool IsCurrent(TDateTime imagesUpdated) const; // whether it has all images of that time
     void ClearDatabase();
     QString GetImageArchiveFileName(const TIsobrDBID &id) const;
     QString GetImageKinoFileName(const TIsobrDBID &id) const;

@@ -6,8 +6,9 @@
 #include <memory>
 #include <mutex>
 
-// How long statements that change data are tried again, in milliseconds.
-inline constexpr std::uint32_t DBRetryTimeOut = 60000, DBRetryPause = 10;
+// How long statements that change data are tried again, in milliseconds. Tests shorten it.
+inline std::uint32_t DBRetryTimeOut = 60000;
+inline constexpr std::uint32_t DBRetryPause = 10;
 
 // One connection with the two transactions and statements that its users need. All that is
 // done through one wrapper goes one after the other: see TDatabaseWork.

@@ -1,0 +1,51 @@
+#include "archive/databases/image_volume.h"
+
+#include "database/ib_utils.h"
+
+TdtbImagesFB::TdtbImagesFB(const QString &databaseName, bool readOnly)
+{
+    SetDefaultDatabaseParams(FdtbImages, databaseName);
+    SetTransactionParams(FtrnImages.Params, readOnly);
+}
+
+void TdtbImagesFB::StartTransaction()
+{
+    if (!FdtbImages.Connected())
+        FdtbImages.Connect();
+    if (!FtrnImages.Active())
+        FtrnImages.StartTransaction();
+}
+
+void TdtbImagesFB::Exec(const QString &sql, std::initializer_list<QVariant> params)
+{
+    TIBSQL statement(FdtbImages, FtrnImages, sql);
+    for (int i = 0; const QVariant &param : params)
+        statement.SetParam(i++, param);
+    statement.ExecQuery();
+}
+
+void TdtbImagesFB::DeleteImageParts(const TIsobrDBID &image)
+{
+    StartTransaction();
+    Exec("delete from IMAGES_NEXT_PART where IMAGE_VOLUME_ID=:VID and IMAGE_ID=:IID",
+         {image.DBNumber, image.ID});
+}
+
+void TdtbImagesFB::DeleteImage(const TIsobrDBID &image)
+{
+    DeleteImageParts(image);
+    Exec("delete from IMAGES where ID=:IID", {image.ID});
+}
+
+void TdtbImagesFB::DeleteProtocolImages(const QString &protocolID)
+{
+    StartTransaction();
+    Exec("delete from IMAGES_NEXT_PART where PROTOCOL_ID=:PID", {protocolID});
+    Exec("delete from IMAGES where PROTOCOL_ID=:PID", {protocolID});
+}
+
+void TdtbImagesFB::CommitTransaction()
+{
+    if (FtrnImages.Active())
+        FtrnImages.Commit();
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "database/ib_sql.h"
+#include "image_model/image/image_types.h"
+
+#include <initializer_list>
+
+// A connection to an image volume. Volumes are the databases in which the images lie; the host
+// lists them and writes to the current one.
+class TdtbImagesFB {
+public:
+    TdtbImagesFB(const QString &databaseName, bool readOnly);
+    virtual ~TdtbImagesFB() = default;
+    TdtbImagesFB(const TdtbImagesFB &) = delete;
+    TdtbImagesFB &operator=(const TdtbImagesFB &) = delete;
+
+    TIBDatabase &dtbImages() { return FdtbImages; }
+    TIBTransaction &trnImages() { return FtrnImages; }
+
+    // These connect to the volume when needed and leave the commit to the caller.
+    void DeleteImage(const TIsobrDBID &image);      // one of this volume
+    void DeleteImageParts(const TIsobrDBID &image); // of another volume's image
+    void DeleteProtocolImages(const QString &protocolID);
+    void CommitTransaction();
+
+protected:
+    void StartTransaction(); // connects first; one that is active goes on
+    void Exec(const QString &sql, std::initializer_list<QVariant> params);
+
+private:
+    TIBDatabase FdtbImages;
+    TIBTransaction FtrnImages{FdtbImages};
+};

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "archive/databases/database_ris.h"
+#include "archive/databases/dicom_archive_database.h"
+#include "archive/databases/image_properties_database.h"
+#include "archive/databases/image_volume_writer.h"
+#include "image_model/image/isobr.h"
+
+#include <optional>
+#include <set>
+
+// Which volumes hold a study's images now, for the windows of the module.
+struct TMessageDataSetImageDBVolumes {
+    static constexpr int Event = 48; // of WM_MODULE_NOTIFY
+    TProtocolType ProtocolType = ptProtUnknown;
+    int CardID = 0, ProtocolID = 0;
+    QString ImageDBVolumes; // numbers separated by ";"
+};
+
+struct TSaveImagesDatabases {
+    QString Host;         // database of the host program
+    QString DicomArchive; // empty: there is none
+};
+
+// Saves images one after another, for one thread. What failed can be tried again: a second Save goes
+// on at the step that failed, so that nothing is stored twice.
+class TImageSaver {
+public:
+    TImageSaver(const TSaveImagesDatabases &databases, std::function<bool()> cancelled);
+    ~TImageSaver();
+
+    void Begin(const IIsobr &image);
+    void Save();
+    void GiveUp(); // instead of another Save: takes back what was stored of an unsaved image
+
+    // Tells the host that the images of the last study have changed, and releases it. Save does it
+    // when the next study's turn comes. OnStudySaved hears of it.
+    void FinishStudy();
+    std::function<void(const TMessageDataSetImageDBVolumes &)> OnStudySaved;
+
+private:
+    void TakeStudy(const IProtocolItem &study);
+    void NotifyStudy();
+    void UnlockStudy();
+    void SaveProperties();
+    void SaveNewImage();
+    void WriteToVolume();
+    void EnterIntoArchive();
+    void FileLocally();
+
+    TDatabaseRIS FRISDatabase;
+    TdtbSaveImagesFB FVolumes;
+    const std::unique_ptr<TDatabasePACS> FDicomArchive;
+    std::unique_ptr<TdtmDBImageProps> FProperties; // opened when needed
+
+    struct TStudy {
+        IProtocolItem Item;
+        bool Locked = false;
+        bool LocalDBCurrent = false; // it has all images that the host knows
+        std::set<int> Volumes{};     // that the host was told of
+    };
+    std::optional<TStudy> FStudy;
+
+    // The image in hand, and how far it has come.
+    struct TProgress {
+        IIsobr Image;
+        TIsobrDBID OldID{};
+        std::unique_ptr<TDicomDataset> Header{}; // for the archive
+        std::optional<TVolumeImage> Stored{};
+        bool InArchive = false, Known = false; // Known: the image has its new identity
+    };
+    TProgress FProgress;
+};

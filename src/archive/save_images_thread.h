@@ -1,0 +1,30 @@
+#pragma once
+
+#include "archive/image_saver.h"
+#include "foundation/thread_message_dialog.h"
+
+#include <atomic>
+
+// Saves a list of images to the databases and asks the user what to do about failures.
+class TSaveImageDBThread : public ThxThreadMessageDlg {
+public:
+    TSaveImageDBThread(std::vector<IIsobr> images, TSaveImagesDatabases databases);
+
+    void Stop() { FStoped = true; } // asks the user before the next image
+
+    // On the main thread.
+    std::function<void()> OnImage;                  // before each image
+    std::function<void(bool allSaved)> OnFinished; // always, as the last thing
+
+protected:
+    void Execute() override;
+
+private:
+    bool SaveImages(TImageSaver &saver);
+    bool SaveImage(TImageSaver &saver);
+    bool MustStop();
+
+    const std::vector<IIsobr> FImagesList;
+    const TSaveImagesDatabases FDatabases;
+    std::atomic<bool> FStoped = false;
+};
