@@ -70,7 +70,8 @@ bool TSaveImageDBThread::MustStop()
         return true;
     if (!FStoped)
         return false;
-    if (hxMessageDlg("Прервать запись изображений в базу данных?", mtConfirmation, {mbYes, mbCancel}) == mrYes)
+    if (hxMessageDlg("Прервать запись изображений в базу данных?", mtConfirmation, {mbYes, mbCancel})
+        == mrYes)
         return true;
     FStoped = false;
     return false;

@@ -13,7 +13,7 @@ public:
     void Stop() { FStoped = true; } // asks the user before the next image
 
     // On the main thread.
-    std::function<void()> OnImage;                  // before each image
+    std::function<void()> OnImage;                 // before each image
     std::function<void(bool allSaved)> OnFinished; // always, as the last thing
 
 protected:

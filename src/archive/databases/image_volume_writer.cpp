@@ -44,7 +44,8 @@ bool IsRowLocked(const EIBError &error)
 
 class TdtbSaveImagesFB::TVolume : public TdtbImagesFB {
 public:
-    explicit TVolume(const TDatabaseRIS::TVolume &volume) : TdtbImagesFB(volume.DatabaseName, false), ID(volume.ID)
+    explicit TVolume(const TDatabaseRIS::TVolume &volume)
+        : TdtbImagesFB(volume.DatabaseName, false), ID(volume.ID)
     {
         SetTransactionParams(FReservation.Params, false);
         StartTransaction();
@@ -207,7 +208,8 @@ int TdtbSaveImagesFB::ReserveSaveImage(std::int64_t size)
         case rsUnknownVersion:
             RaiseDatabaseError("Неизвестная версия базы данных изображений \"%1\".", FVolume->Name());
         default:
-            RaiseDatabaseError("Неизвестная ошибка записи изображения в базу данных \"%1\".", FVolume->Name());
+            RaiseDatabaseError("Неизвестная ошибка записи изображения в базу данных \"%1\".",
+                               FVolume->Name());
         }
         if (TicksElapsed(start, BusyLimit()))
             RaiseDatabaseError(
@@ -236,8 +238,8 @@ std::vector<TdtbSaveImagesFB::TPart> TdtbSaveImagesFB::WriteParts(TByteStream &i
 
 // The data travels first, which takes long and holds no rows. The rows come at the end, that of the
 // image last of all: a program that ends in between leaves no cut off image.
-TVolumeImage TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID, const TImageSaveDBParams &params,
-                                                   TByteStream &image)
+TVolumeImage TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID,
+                                                   const TImageSaveDBParams &params, TByteStream &image)
 {
     try {
         if (!FVolume)
@@ -247,7 +249,8 @@ TVolumeImage TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID, co
         TVolumeImage saved;
         for (const auto &[volume, data] : parts) {
             if (saved.Volumes.empty())
-                saved.ID = TIsobrDBID::CreateIDIsobrVer2(volume->SaveNewImage(protocolID, params, data), volumeID);
+                saved.ID =
+                    TIsobrDBID::CreateIDIsobrVer2(volume->SaveNewImage(protocolID, params, data), volumeID);
             else
                 volume->SaveImageNextPart(saved.ID, protocolID, data);
             if (saved.VolumeNames.empty() || saved.VolumeNames.back() != volume->Name()) {
