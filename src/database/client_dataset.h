@@ -13,6 +13,7 @@ class ILinkRemoteDB;
 class TByteStream;
 class TIBDatabase;
 class TIBTransaction;
+class TUpdateWriter;
 struct TDataPacketProperty;
 
 struct TSortField {
@@ -93,6 +94,14 @@ public:
                          TIBTransaction *transaction = nullptr);
     void ApplyUpdatesKIV(const QString &tableName, const QString &keyFieldNames,
                          const QString &hiddenFieldNames, TIBTransaction *transaction);
+    // From now on each post and delete is written to the table before it counts here; no change is
+    // logged. What the database refuses raises, and the row stays in edit as it was typed. Of a row
+    // that another program has deleted this is said as well, and all rows are read anew.
+    void WriteThrough(const QString &tableName, const QString &keyFieldNames);
+    // The posts and deletes in the function reach the table all or none. Rows are read anew after a
+    // failure.
+    void StoreTogether(const std::function<void()> &changes);
+    void Reload(); // what the last select gives now, in the same order and range
     TIBDatabase *Database = nullptr;
     std::shared_ptr<ILinkRemoteDB> LinkRemoteDB; // when set, it takes the place of the database
     // The program's message dialog, for a link that cannot read; without it that raises.
@@ -231,6 +240,9 @@ private:
     void FetchRows(TIBTransaction &transaction, const QString &sqlSelect, const QVariantMap &params);
     void WriteChanges(TIBTransaction &transaction, const QString &tableName, const QString &keyFieldNames,
                       const QString &hiddenFieldNames);
+    TUpdateWriter MakeWriter(TIBTransaction &transaction, const QString &tableName,
+                             const QString &keyFieldNames, const QString &hiddenFieldNames = {}) const;
+    void StoreRow(const std::function<void(TUpdateWriter &)> &write);
     void ClearRecords();
     TRecordPtr NewRecord(TRecordValues values);
     bool Editing() const { return FState == dsEdit || FState == dsInsert; }
@@ -262,6 +274,7 @@ private:
     void StartInsert(bool atEnd);
     void DropNewRecord();
     void CheckRequired() const;
+    bool IsRowChanged() const; // the one in edit
     void PostInserted();
     void PostEdited();
     void DropRecord(TRecord *record);
@@ -282,6 +295,11 @@ private:
     TBookmark FLastBookmark = 0;
     std::uint32_t FAutoIncValue = 0;                  // the next number, 0: from 1
     std::vector<TDataPacketProperty> FFileProperties; // kept for the next save
+
+    QString FSelect; // of the last opening
+    QVariantMap FSelectParams;
+    QString FStoredTable, FStoredKey; // of WriteThrough
+    TUpdateWriter *FWriter = nullptr; // in StoreTogether
 
     int FIndex = 0; // the current row in FView
     bool FBof = true, FEof = true;

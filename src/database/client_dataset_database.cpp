@@ -123,6 +123,8 @@ void TkivClientDataSet::Open(const QString &sqlSelect, const QVariantMap &params
 {
     if (!appendData)
         Close();
+    FSelect = sqlSelect;
+    FSelectParams = params;
     if (LinkRemoteDB) {
         OpenFromLink(sqlSelect, params);
         return;
@@ -217,8 +219,9 @@ void TkivClientDataSet::ApplyUpdatesKIV(const QString &tableName, const QString 
     MergeChangeLog();
 }
 
-void TkivClientDataSet::WriteChanges(TIBTransaction &transaction, const QString &tableName,
-                                     const QString &keyFieldNames, const QString &hiddenFieldNames)
+TUpdateWriter TkivClientDataSet::MakeWriter(TIBTransaction &transaction, const QString &tableName,
+                                            const QString &keyFieldNames,
+                                            const QString &hiddenFieldNames) const
 {
     std::vector<TFieldDef> defs;
     for (const auto &field : FFields)
@@ -229,10 +232,15 @@ void TkivClientDataSet::WriteChanges(TIBTransaction &transaction, const QString 
             indexes.push_back(static_cast<std::size_t>(field.Index));
         return indexes;
     };
+    return {transaction, std::move(defs), tableName, indexesOf(keyFieldNames), indexesOf(hiddenFieldNames)};
+}
+
+void TkivClientDataSet::WriteChanges(TIBTransaction &transaction, const QString &tableName,
+                                     const QString &keyFieldNames, const QString &hiddenFieldNames)
+{
     TOwnTransaction own(transaction);
     {
-        TUpdateWriter writer(transaction, std::move(defs), tableName, indexesOf(keyFieldNames),
-                             indexesOf(hiddenFieldNames));
+        TUpdateWriter writer = MakeWriter(transaction, tableName, keyFieldNames, hiddenFieldNames);
         for (const TRecord *record : FChanges) {
             if (record->Change == TChange::Inserted)
                 writer.Insert(record->Values);
@@ -243,4 +251,83 @@ void TkivClientDataSet::WriteChanges(TIBTransaction &transaction, const QString 
         }
     }
     own.Commit();
+}
+
+void TkivClientDataSet::WriteThrough(const QString &tableName, const QString &keyFieldNames)
+{
+    FStoredTable = tableName;
+    FStoredKey = keyFieldNames;
+    LogChanges = false;
+}
+
+void TkivClientDataSet::StoreRow(const std::function<void(TUpdateWriter &)> &write)
+{
+    if (FStoredTable.isEmpty())
+        return;
+    if (FWriter) {
+        write(*FWriter);
+        return;
+    }
+    try {
+        TIBTransaction transaction(Required(Database, FName));
+        SetTransactionParams(transaction.Params, false);
+        TOwnTransaction own(transaction);
+        {
+            TUpdateWriter writer = MakeWriter(transaction, FStoredTable, FStoredKey);
+            write(writer);
+        }
+        own.Commit();
+    } catch (const TRecordGoneError &) {
+        Reload();
+        throw;
+    }
+}
+
+void TkivClientDataSet::StoreTogether(const std::function<void()> &changes)
+{
+    if (FStoredTable.isEmpty() || FWriter) {
+        changes();
+        return;
+    }
+    CheckBrowseMode();
+    try {
+        TIBTransaction transaction(Required(Database, FName));
+        SetTransactionParams(transaction.Params, false);
+        TOwnTransaction own(transaction);
+        {
+            TUpdateWriter writer = MakeWriter(transaction, FStoredTable, FStoredKey);
+            const QScopedValueRollback storing(FWriter, &writer);
+            changes();
+            CheckBrowseMode();
+        }
+        own.Commit();
+    } catch (...) {
+        Reload();
+        throw;
+    }
+}
+
+void TkivClientDataSet::Reload()
+{
+    CheckActive();
+    TkivClientDataSet fresh(FName);
+    for (const auto &field : FFields)
+        fresh.AddField(field->Def());
+    fresh.Database = Database;
+    fresh.DisableStringTrim = DisableStringTrim;
+    fresh.Open(FSelect, FSelectParams);
+
+    FNewRecord.reset();
+    FEditValues.clear();
+    FChanges.clear();
+    FState = dsBrowse;
+    FRecords = std::move(fresh.FRecords);
+    fresh.FView.clear();
+    for (const TRecordPtr &record : FRecords)
+        record->Bookmark = ++FLastBookmark;
+    const int index = FIndex;
+    RebuildView(nullptr);
+    SetCursor(index);
+    Notify(TDataSetChange::Records);
+    Raise(AfterScroll);
 }

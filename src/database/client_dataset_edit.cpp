@@ -1,6 +1,7 @@
 #include "database/client_dataset.h"
 
 #include "database/database_error.h"
+#include "database/update_writer.h"
 
 #include <algorithm>
 
@@ -79,10 +80,14 @@ void TkivClientDataSet::Post()
         return;
     Raise(BeforePost);
     CheckRequired();
-    if (FState == dsInsert)
+    if (FState == dsInsert) {
+        StoreRow([this](TUpdateWriter &writer) { writer.Insert(FNewRecord->Values); });
         PostInserted();
-    else
+    } else {
+        if (IsRowChanged())
+            StoreRow([this](TUpdateWriter &writer) { writer.Update(Current()->Values, FEditValues); });
         PostEdited();
+    }
     Notify(TDataSetChange::Records);
     Raise(AfterPost);
 }
@@ -123,14 +128,19 @@ void TkivClientDataSet::PostInserted()
     PlaceRecord(FIndex);
 }
 
+bool TkivClientDataSet::IsRowChanged() const
+{
+    const TRecordValues &values = Current()->Values;
+    return std::any_of(FFields.begin(), FFields.end(), [&](const auto &field) {
+        const auto i = static_cast<std::size_t>(field->Index());
+        return field->Def().Kind == fkData && CompareFieldValues(values[i], FEditValues[i]) != 0;
+    });
+}
+
 void TkivClientDataSet::PostEdited()
 {
     TRecord *record = Current();
-    const bool changed = std::any_of(FFields.begin(), FFields.end(), [&](const auto &field) {
-        const auto i = static_cast<std::size_t>(field->Index());
-        return field->Def().Kind == fkData && CompareFieldValues(record->Values[i], FEditValues[i]) != 0;
-    });
-    if (changed && LogChanges && record->Change == TChange::None) {
+    if (LogChanges && IsRowChanged() && record->Change == TChange::None) {
         record->Change = TChange::Modified;
         record->Original = std::move(record->Values);
         FChanges.push_back(record);
@@ -168,6 +178,7 @@ void TkivClientDataSet::Delete()
     if (IsEmpty())
         RaiseDatabaseError("В таблице \"%1\" нет записей.", FName);
     Raise(BeforeDelete);
+    StoreRow([this](TUpdateWriter &writer) { writer.Delete(Current()->Values); });
     Raise(BeforeScroll);
     FState = dsBrowse;
     FEditValues.clear();

@@ -91,8 +91,8 @@ void TUpdateWriter::ChangeOneRow(const QString &sql, const QVariantList &params)
 {
     const int rows = Execute(sql, params).RowsAffected();
     if (rows == 0)
-        RaiseDatabaseError("Запись таблицы \"%1\" не найдена: она удалена или изменена другим пользователем.",
-                           FTableName);
+        RaiseDatabaseError<TRecordGoneError>(
+            "Запись таблицы \"%1\" не найдена: она удалена или изменена другим пользователем.", FTableName);
     if (rows > 1)
         RaiseDatabaseError("Ключ таблицы \"%1\" определяет несколько записей.", FTableName);
 }

@@ -5,6 +5,12 @@
 
 #include <map>
 #include <memory>
+#include <stdexcept>
+
+// Another program has deleted the row or given it another key.
+struct TRecordGoneError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
 
 // Writes changed rows to a database table with generated statements. Rows are found
 // by their key fields alone, and each must be there exactly once.

@@ -238,3 +238,60 @@ TEST(DataSetLink, TakesThePlaceOfTheDatabase)
     EXPECT_EQ(shown, "Ошибка чтения данных в таблицу \"words\".\nнет связи");
     EXPECT_FALSE(table.Active());
 }
+
+TEST_F(DataSetDatabase, StoresEachChangeBeforeItCounts)
+{
+    Table.WriteThrough("SERVERS", "ID");
+    Table.Open("select ID, NAME, PORT from SERVERS order by ID");
+    SetField("NAME", "Архив 2");
+    Table.Last();
+    Table.Delete();
+    EXPECT_EQ(RowsInFile(), "1,Архив 2,104 2,second,105");
+
+    // What the database refuses stays as it was typed, and nothing after it suffers.
+    Table.Append();
+    Table.FieldByName("ID").SetValue(1);
+    Table.FieldByName("NAME").SetValue("новый");
+    EXPECT_ANY_THROW(Table.Post());
+    EXPECT_EQ(Table.State(), dsInsert);
+    EXPECT_EQ(Table.FieldByName("NAME").AsString(), "новый");
+    Table.FieldByName("ID").SetValue(7);
+    Table.Post();
+    EXPECT_EQ(Table.ChangeCount(), 0);
+    EXPECT_EQ(RowsInFile(), "1,Архив 2,104 2,second,105 7,новый,-");
+}
+
+TEST_F(DataSetDatabase, ReadsAnewWhenAnotherProgramHasDeletedTheRow)
+{
+    Table.WriteThrough("SERVERS", "ID");
+    Table.SetIndexFieldNames("PORT");
+    Table.Open("select ID, NAME, PORT from SERVERS");
+    Table.SetRange({104}, {105});
+    Database.Disconnect();
+    File.RunSQL("delete from SERVERS where ID = 1; update SERVERS set NAME = 'другой' where ID = 2;");
+    Database.Connect();
+    Table.First();
+    EXPECT_ANY_THROW(SetField("NAME", "пропал"));
+    EXPECT_EQ(Table.State(), dsBrowse);
+    EXPECT_EQ(Table.RecordCount(), 1);
+    EXPECT_EQ(Table.FieldByName("NAME").AsString(), "другой");
+    SetField("PORT", 104);
+    EXPECT_EQ(RowsInFile(), "2,другой,104 3,third,106");
+}
+
+TEST_F(DataSetDatabase, StoresChangesTogetherOrNotAtAll)
+{
+    Table.WriteThrough("SERVERS", "ID");
+    Table.Open("select ID, NAME, PORT from SERVERS order by ID");
+    const auto renumber = [this](int lastID) {
+        Table.First();
+        SetField("PORT", 1);
+        Table.Last();
+        SetField("ID", lastID);
+    };
+    EXPECT_ANY_THROW(Table.StoreTogether([&] { renumber(1); }));
+    EXPECT_EQ(RowsInFile(), "1,Архив,104 2,second,105 3,third,106");
+    EXPECT_EQ(Table.FieldByName("PORT").AsInteger(), 106);
+    Table.StoreTogether([&] { renumber(4); });
+    EXPECT_EQ(RowsInFile(), "1,Архив,1 2,second,105 4,third,106");
+}

@@ -31,6 +31,8 @@ inline const char HostTables[] = R"(
         FLOAT2 double precision, BLOB_DATA blob);
     create table DICOM_SERVERS (ID int not null primary key, AETITLE varchar(40), DESCRIPTION varchar(40),
         HOSTNAME varchar(40), PORT int, RETRIEVEPROTOCOL smallint);
+    create table DICOM_PRINTERS (ID int not null primary key, MY_AETITLE varchar(40), AETITLE varchar(40),
+        DESCRIPTION varchar(40), HOSTNAME varchar(40), PORT int, PAGE_FORMATS varchar(255));
     create table RUS_LAT_DECODE (ID int not null primary key, LAT_CHARS varchar(3), RUS_CHARS varchar(3));
 
     create sequence GET_ID_DGN_LEX_IMG;

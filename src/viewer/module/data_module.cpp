@@ -6,7 +6,8 @@
 #include <QFileInfo>
 
 TdtmAnalisIMG::TdtmAnalisIMG(TIBDatabase *hostDatabase)
-    : FLexemIMG(std::make_unique<TLexemImages>(hostDatabase))
+    : FLexemIMG(std::make_unique<TLexemImages>(hostDatabase)),
+      FReferenceTables(std::make_unique<TReferenceTables>(hostDatabase))
 {
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "viewer/module/lexem_images.h"
+#include "viewer/module/reference_tables.h"
 
 #include <QString>
 
@@ -30,7 +31,9 @@ public:
     bool ImageOrientationPrintered() const { return true; }
     bool PatientIDPrintered() const { return false; }
     TLexemImages &LexemIMG() const { return *FLexemIMG; }
+    TReferenceTables &ReferenceTables() const { return *FReferenceTables; }
 
 private:
     const std::unique_ptr<TLexemImages> FLexemIMG;
+    const std::unique_ptr<TReferenceTables> FReferenceTables;
 };

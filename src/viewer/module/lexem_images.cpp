@@ -2,6 +2,7 @@
 
 #include "database/ib_utils.h"
 #include "platform/paths.h"
+#include "viewer/module/reference_table.h"
 
 #include <QFileInfo>
 
@@ -10,6 +11,8 @@
 namespace {
 
 constexpr int TextSize = 255;
+constexpr char IDGenerator[] = "GET_ID_DGN_LEX_IMG";
+constexpr char IndexFieldNames[] = "STUDY_OTDEL_ID;LEXEM_GROUP;NUMBERSORT";
 
 template <class T>
 QVariant ToVariant(const std::optional<T> &value)
@@ -52,6 +55,19 @@ TLexemImages::TLexemImages(TIBDatabase *hostDatabase) : FDatabase(hostDatabase)
                               {"FLOAT1", ftFloat},
                               {"FLOAT2", ftFloat},
                               {"BLOB_DATA", ftBlob}});
+    cdsLexemIMG.FileName = DataFolder() + "/lex_img.cds";
+    cdsLexemIMG.OnNewRecord = [this] {
+        cdsLexemIMG.FieldByName("STUDY_OTDEL_ID").SetValue(FSaveStudyOtdelID);
+        cdsLexemIMG.FieldByName("LEXEM_GROUP").SetValue(FSaveGroupID);
+        cdsLexemIMG.FieldByName("NUMBERSORT").SetValue(0);
+    };
+    if (!hostDatabase)
+        return;
+    cdsLexemIMG.WriteThrough("DGN_LEX_IMG", "ID");
+    cdsLexemIMG.BeforePost = [this] {
+        if (TField &id = cdsLexemIMG.FieldByName("ID"); id.IsNull())
+            id.SetValue(GeneratePrimaryKeyValue(*FDatabase, IDGenerator));
+    };
 }
 
 TkivClientDataSet &TLexemImages::DataSet()
@@ -62,14 +78,13 @@ TkivClientDataSet &TLexemImages::DataSet()
         cdsLexemIMG.Open("SELECT * FROM DGN_LEX_IMG");
     else
         ReadPackageFile();
-    cdsLexemIMG.SetIndexFieldNames("STUDY_OTDEL_ID;LEXEM_GROUP;NUMBERSORT");
+    cdsLexemIMG.SetIndexFieldNames(IndexFieldNames);
     return cdsLexemIMG;
 }
 
 // A damaged one is no reason to do without calibration.
 void TLexemImages::ReadPackageFile()
 {
-    cdsLexemIMG.FileName = DataFolder() + "/lex_img.cds";
     try {
         if (QFileInfo::exists(cdsLexemIMG.FileName))
             cdsLexemIMG.OpenFromFile();
@@ -77,6 +92,23 @@ void TLexemImages::ReadPackageFile()
     }
     if (!cdsLexemIMG.Active())
         cdsLexemIMG.CreateDataSet();
+}
+
+TkivClientDataSet &TLexemImages::EditGroup(int studyOtdelID, int lexemGroup)
+{
+    TkivClientDataSet &table = DataSet();
+    table.CheckBrowseMode();
+    FSaveStudyOtdelID = studyOtdelID;
+    FSaveGroupID = lexemGroup;
+    table.SetIndexFieldNames(IndexFieldNames); // a grid may have sorted it
+    table.SetRange({studyOtdelID, lexemGroup}, {studyOtdelID, lexemGroup});
+    return table;
+}
+
+void TLexemImages::UpdateReference(TByteStream &lexImgStream)
+{
+    cdsLexemIMG.LoadFromStream(lexImgStream);
+    cdsLexemIMG.SaveToFile(cdsLexemIMG.FileName);
 }
 
 std::vector<TLexemImages::TRow> TLexemImages::Rows(int lexemGroup, std::optional<int> studyOtdelID)
@@ -153,12 +185,8 @@ void TLexemImages::Store(QVariantMap &values)
 {
     TWriting writing(*FDatabase);
     const bool isNew = !values["ID"].isValid();
-    if (isNew) {
-        TIBSQL newID(*FDatabase, writing.Transaction,
-                     "select gen_id(GET_ID_DGN_LEX_IMG, 1) from RDB$DATABASE");
-        newID.ExecQuery();
-        values["ID"] = newID.Fields(0).AsInteger();
-    }
+    if (isNew)
+        values["ID"] = GeneratePrimaryKeyValue(*FDatabase, IDGenerator);
     const QStringList names = values.keys();
     // A row that somebody has deleted meanwhile comes back; a new one never replaces another.
     const QString statement = isNew ? "insert into DGN_LEX_IMG (%1) values (:%2)"

@@ -27,6 +27,10 @@ public:
     explicit TLexemImages(TIBDatabase *hostDatabase);
 
     TkivClientDataSet &DataSet(); // opens it
+    // For somebody who edits a group: the dataset shows it alone, and new rows belong to it.
+    TkivClientDataSet &EditGroup(int studyOtdelID, int lexemGroup);
+    // Takes the rows of another table in place of these, and puts them into the package.
+    void UpdateReference(TByteStream &lexImgStream);
 
     TLexImgList GetLexemImgList(int studyOtdelID, int lexemGroup); // as the users have ordered them
     std::optional<TLexImgData> GetLexemImg(int studyOtdelID, int lexemGroup, const QString &lexem);
@@ -50,4 +54,5 @@ private:
 
     TIBDatabase *const FDatabase;
     TkivClientDataSet cdsLexemIMG{"cdsLexemIMG"};
+    int FSaveStudyOtdelID = 0, FSaveGroupID = 0; // of new rows
 };

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "image_model/image/isobr.h"
+#include "viewer/module/reference_table.h"
+
+#include <atomic>
+#include <map>
+#include <optional>
+
+struct TDICOMPrinterData {
+    QString MyAETitle; // by which the printer knows this workstation
+    QString AETitle, Description, HostName;
+    int Port = 0;
+    QString PageFormats; // as the print window writes them
+};
+
+struct TDicomServerData {
+    QString HostName, AETitle;
+    int Port = 0;
+    TDicomQRSendMode SendMode = smCMove;
+};
+
+// The tables of the host's database through which the module knows DICOM devices, writes Russian
+// names in Latin letters and keeps pictures of implants. See lexem_images.h for the last one.
+class TReferenceTables {
+public:
+    explicit TReferenceTables(TIBDatabase *hostDatabase);
+
+    // For those who edit them.
+    TkivClientDataSet &GetDICOMPrintersDataSet() { return FDICOMPrinters.DataSet(); }
+    TkivClientDataSet &GetDICOMServersDataSet() { return FDICOMServers.DataSet(); }
+    TkivClientDataSet &GetRusLatTableDataSet();
+    TkivClientDataSet &OpenProtezKatalog() { return FProtezKatalog.DataSet(); }
+    // They are read anew when next needed; the catalogue stays open.
+    void CloseDataSets();
+
+    TReferenceItems GetDICOMPrinters() { return FDICOMPrinters.Items("DESCRIPTION"); }
+    std::optional<TDICOMPrinterData> GetDICOMPrinterData(int printerID);
+    TReferenceItems GetDicomServers() { return FDICOMServers.Items("DESCRIPTION"); }
+    std::optional<TDicomServerData> GetDicomServerData(int serverID);
+
+    // Letters that the table does not have stay. From any thread.
+    QString DecodeRusLat(const QString &rusValue);
+
+    // The picture of a template, empty while it has none; null when there is no such template.
+    // Read once.
+    IIsobr GetProtezImage(int id);
+
+private:
+    using TLetters = std::map<QChar, QString>;
+
+    void ReadLetters();
+
+    TIBDatabase *const FDatabase;
+    TReferenceTable FDICOMPrinters, FDICOMServers, FRusLatTable, FProtezKatalog;
+    std::atomic<std::shared_ptr<const TLetters>> FLetters; // by capital letter; null: not read
+    std::map<int, IIsobr> FProtezImages;
+};
