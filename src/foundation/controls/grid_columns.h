@@ -14,7 +14,7 @@ struct TGridColumn {
     Qt::Alignment TitleAlignment = Qt::AlignLeft;
     bool ReadOnly = false;
     bool HasButton = false; // "..." in the current row
-    QStringList PickList;   // offered when the cell is edited
+    QStringList PickList{};   // offered when the cell is edited
 };
 
 // A column layout as a window keeps it: the visible columns, their order and widths.

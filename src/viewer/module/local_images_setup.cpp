@@ -1,0 +1,193 @@
+#include "viewer/module/local_images_setup.h"
+
+#include "archive/local_images.h"
+#include "archive/local_images_cleanup.h"
+#include "foundation/application.h"
+#include "foundation/controls/db_grid.h"
+#include "foundation/message_dialog.h"
+#include "foundation/settings_file.h"
+#include "foundation/theme.h"
+#include "platform/paths.h"
+
+#include <QDir>
+#include <QFormLayout>
+#include <QGuiApplication>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScopeGuard>
+#include <QToolButton>
+
+#include <stdexcept>
+
+namespace {
+
+QToolButton *NewButton(const char *name, const char *icon, const QString &hint)
+{
+    auto *const button = new QToolButton;
+    button->setObjectName(name);
+    button->setIcon(ThemeIcon(icon));
+    button->setIconSize({BarIconSize(), BarIconSize()});
+    button->setToolTip(hint);
+    return button;
+}
+
+int WholeNumber(const QLineEdit &edit)
+{
+    bool isNumber = false;
+    const int value = edit.text().trimmed().toInt(&isNumber);
+    if (!isNumber || value < 0)
+        throw std::runtime_error(QString("\"%1\" не является целым числом.").arg(edit.text()).toStdString());
+    return value;
+}
+
+bool Confirmed(const QString &question)
+{
+    return ShowMessageDlg(question, mtConfirmation, {mbYes, mbCancel}) == mrYes;
+}
+
+} // namespace
+
+TfrmLocalDBImageSetup::TfrmLocalDBImageSetup(const QString &configFileName)
+    : FConfigFileName(configFileName),
+      Edit1(new QLineEdit(LocalDBImagesRoot())),
+      Edit2(new QLineEdit(QString::number(MinDiskSizeImageDBLocalMB))),
+      Edit3(new QLineEdit(QString::number(LocalDBImagesSaveDays))),
+      kivDBGrid1(new ThxDBGrid),
+      BitBtn1(new QPushButton("Применить"))
+{
+    setWindowTitle("Локальная БД изображений");
+    auto *const values = new QFormLayout;
+    values->addRow("Папка локальной БД изображений", Edit1);
+    values->addRow("Минимальный размер диска, МБ", Edit2);
+    values->addRow("Количество дней хранения", Edit3);
+    for (QLineEdit *edit : {Edit2, Edit3})
+        edit->setMaximumWidth(12 * fontMetrics().averageCharWidth());
+    BitBtn1->setEnabled(false);
+    for (QLineEdit *edit : {Edit1, Edit2, Edit3})
+        ConnectHandler(edit, &QLineEdit::textChanged, this, [this] { BitBtn1->setEnabled(true); });
+
+    auto *const deleteOne = NewButton("SpeedButton1", ":/icons/study_delete.svg", "Удаление исследований");
+    auto *const deleteAll =
+        NewButton("SpeedButton2", ":/icons/studies_clear.svg", "Очистка локальной БД изображений");
+    auto *const title = new QHBoxLayout;
+    title->addWidget(new QLabel("Список исследований"), 1);
+    title->addWidget(deleteOne);
+    title->addWidget(deleteAll);
+
+    auto *const ok = new QPushButton("OK");
+    auto *const cancel = new QPushButton("Отмена");
+    ok->setDefault(true);
+    auto *const buttons = new QHBoxLayout;
+    buttons->addWidget(BitBtn1);
+    buttons->addStretch(1);
+    buttons->addWidget(ok);
+    buttons->addWidget(cancel);
+
+    auto *const layout = new QVBoxLayout(this);
+    layout->addLayout(values);
+    layout->addLayout(title);
+    layout->addWidget(kivDBGrid1, 1);
+    layout->addLayout(buttons);
+    resize(80 * fontMetrics().averageCharWidth(), 28 * fontMetrics().height());
+
+    cdsProtocolList.SetFieldDefs({{"ProtocolType", ftInteger},
+                                  {"NumberKart", ftInteger},
+                                  {"NumberIssl", ftInteger},
+                                  {"DateTimeLoaded", ftDateTime},
+                                  {"DateTimeUpdate", ftDateTime},
+                                  {"NameFile", ftWideString, 260},
+                                  {"ID", ftInteger},
+                                  {"DatabaseID", ftInteger}});
+    cdsProtocolList.CreateDataSet();
+    cdsProtocolList.SetIndexFieldNames("DateTimeLoaded");
+    kivDBGrid1->setObjectName("kivDBGrid1");
+    kivDBGrid1->ReadOnly = kivDBGrid1->RowSelect = true;
+    kivDBGrid1->SetColumns({{"NumberKart", "Карта"},
+                            {"NumberIssl", "Исследование"},
+                            {"DateTimeLoaded", "Открывалось"},
+                            {"DateTimeUpdate", "Изображения от"}});
+    kivDBGrid1->SetDataSet(&cdsProtocolList);
+    FillList();
+
+    ConnectHandler(BitBtn1, &QPushButton::clicked, this, [this] { Apply(); });
+    ConnectHandler(ok, &QPushButton::clicked, this, &TfrmLocalDBImageSetup::OKBtnClick);
+    ConnectHandler(cancel, &QPushButton::clicked, this, &QDialog::reject);
+    ConnectHandler(deleteOne, &QToolButton::clicked, this, &TfrmLocalDBImageSetup::DeleteProtocol);
+    ConnectHandler(deleteAll, &QToolButton::clicked, this, [this] {
+        if (Confirmed("Очистить локальную БД изображений?"))
+            ClearStore();
+    });
+}
+
+void TfrmLocalDBImageSetup::FillList()
+{
+    cdsProtocolList.DisableControls();
+    const auto show = qScopeGuard([this] { cdsProtocolList.EnableControls(); });
+    cdsProtocolList.EmptyDataSet();
+    for (int id = 0; const TStoredProtocol &stored : EnumLocalDBProtocols()) {
+        const TldbProtocolRecord &record = stored.Record;
+        cdsProtocolList.TakeStoredRecord(0, {{"ProtocolType", int(record.Protocol.ProtocolType)},
+                                             {"NumberKart", record.Protocol.CardID},
+                                             {"NumberIssl", record.Protocol.ProtocolID},
+                                             {"DateTimeLoaded", record.LastUse},
+                                             {"DateTimeUpdate", record.Updated},
+                                             {"NameFile", stored.FileName},
+                                             {"ID", ++id},
+                                             {"DatabaseID", record.Protocol.DatabaseID}});
+    }
+    cdsProtocolList.First();
+}
+
+void TfrmLocalDBImageSetup::Apply()
+{
+    const int diskSize = WholeNumber(*Edit2), days = WholeNumber(*Edit3);
+    if (Edit1->text() != LocalDBImagesRoot()) {
+        if (!Confirmed("Изменить папку локальной БД изображений?"))
+            return;
+        const QString root = QDir::cleanPath(LocalPath(Edit1->text().trimmed()));
+        if (root.isEmpty() || !QDir().mkpath(root))
+            throw std::runtime_error(QString("Ошибка создания папки локальной БД изображений \"%1\".")
+                                         .arg(Edit1->text())
+                                         .toStdString());
+        ClearStore();
+        SetLocalDBImagesRoot(root);
+        Edit1->setText(root);
+        FillList();
+    }
+    MinDiskSizeImageDBLocalMB = diskSize;
+    LocalDBImagesSaveDays = days;
+    TIniFileKIV settings(FConfigFileName);
+    const QString section = "Модуль изображений";
+    settings.WriteString(section, "PathLocalDBImages", LocalDBImagesRoot());
+    settings.WriteInteger(section, "MinDiskSizeImageDBLocalMB", diskSize);
+    settings.WriteInteger(section, "LocalDBImagesSaveDays", days);
+    settings.Save();
+    BitBtn1->setEnabled(false);
+}
+
+void TfrmLocalDBImageSetup::OKBtnClick()
+{
+    if (BitBtn1->isEnabled())
+        Apply();
+    if (!BitBtn1->isEnabled())
+        accept();
+}
+
+void TfrmLocalDBImageSetup::ClearStore()
+{
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+    CheckLocalImagesDB(cmDeleteAll);
+    FillList();
+}
+
+void TfrmLocalDBImageSetup::DeleteProtocol()
+{
+    const auto value = [this](const char *field) { return cdsProtocolList.FieldByName(field).AsInteger(); };
+    if (cdsProtocolList.IsEmpty())
+        return;
+    DeleteLocalDBProtocol({value("DatabaseID"), value("NumberKart"), value("NumberIssl"),
+                           static_cast<TProtocolType>(value("ProtocolType")), 0});
+    cdsProtocolList.Delete();
+}
