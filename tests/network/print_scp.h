@@ -3,6 +3,7 @@
 #include "peer_program.h"
 
 #include "platform/byte_stream.h"
+#include "support/programs.h"
 
 #include <QDirIterator>
 #include <QTemporaryDir>
@@ -14,23 +15,26 @@ public:
 
     int Port() const { return FProgram.Port(); }
     // One for each film, in no order.
-    QStringList Films() const
+    QStringList Films() const { return Files("HG_*.dcm"); }
+    // Sends all films on to another printer.
+    void ForwardTo(int port) const { RunProgram("dcmprscu", Arguments(port) + Files("SP_*.dcm")); }
+
+private:
+    QStringList Files(const QString &mask) const
     {
         QStringList names;
-        for (QDirIterator files(FFolder.path(), {"HG_*.dcm"}, QDir::Files); files.hasNext();)
+        for (QDirIterator files(FFolder.path(), {mask}, QDir::Files); files.hasNext();)
             names.append(files.next());
         return names;
     }
-
-private:
     QStringList Arguments(int port) const
     {
-        const QString name = FFolder.filePath("printer.cfg");
+        const QString name = FFolder.filePath(QString::number(port) + ".cfg");
         TFileStream file(name, TFileMode::Create);
         const std::string text =
             "[[GENERAL]]\n[DATABASE]\nDirectory = " + FFolder.path().toStdString()
             + "\n[[COMMUNICATION]]\n[PRINTER]\nType = LOCALPRINTER\n"
-              "Hostname = localhost\nAetitle = PRINTER\nPort = "
+              "Hostname = 127.0.0.1\nAetitle = PRINTER\nPort = "
             + std::to_string(port)
             + "\nDisplayFormat = 1,1\\2,1\nFilmSizeID = 14INX17IN\nMediumType = BLUE FILM\n"
               "FilmDestination = BIN_1\nMagnificationType = CUBIC\n"

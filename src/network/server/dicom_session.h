@@ -77,6 +77,8 @@ public:
 
 protected:
     void ProcessSession() override;
+    const std::string &Address() const { return FAddress; } // of the peer
+    void DoLogit(const std::string &message);
 
 private:
     bool ProcessData();
@@ -104,7 +106,6 @@ private:
 
     bool IsTrusted() const;
     bool IsPrivateContext() const;
-    void DoLogit(const std::string &message);
 
     std::unique_ptr<TAssociation> FAssociation;
     std::string FAddress;
