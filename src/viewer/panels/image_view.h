@@ -53,6 +53,10 @@ public:
     TOverlayViewParams GetOverlayViewParams() const;
     // The image that the shown one refers to, such as the scout of a slice; may be null.
     IIsobr ReferenceImage() const;
+    IIsobr FindReferenceImage(); // the same, looked for anew
+    // What the view shows, one pixel for each visible one of the image, with texts and
+    // measurements. The name ends in .bmp, .jpg or .tif.
+    void SaveViewToFile(const QString &fileName);
 
     static TImageCanvasPos GetImageCanvasPos(TPointF imageViewPos, double zoom);
     // Places the item's image in the view by its zoom mode. The old size counts for images
@@ -120,7 +124,6 @@ private:
     bool HasPicture() const;
     void DrawPicture();
     TRectF DrawReferenceImage(QPainter &canvas); // returns its place; empty without one
-    void FindReferenceImage();
     void DrawTexts(QPainter &canvas, const TRectF &refRect, TRectF &limits) const;
     void DrawMeasurements(QPainter &canvas, const TRectF &limits);
     void DrawFrame(QPainter &canvas) const;

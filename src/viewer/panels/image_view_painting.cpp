@@ -145,8 +145,10 @@ void TImageView::DrawPicture()
     image.StretchDrawZoom(canvas, params);
 }
 
-void TImageView::FindReferenceImage()
+IIsobr TImageView::FindReferenceImage()
 {
+    if (!FShown)
+        return nullptr;
     const IIsobr &image = FShown->Image;
     IIsobr found = image->RefImage();
     TIsobrList *const list =
@@ -157,6 +159,7 @@ void TImageView::FindReferenceImage()
         found = nullptr;
     if (found != ReferenceImage())
         FReference = found ? std::make_unique<TImageInUse>(found) : nullptr;
+    return found;
 }
 
 IIsobr TImageView::ReferenceImage() const
@@ -166,8 +169,7 @@ IIsobr TImageView::ReferenceImage() const
 
 TRectF TImageView::DrawReferenceImage(QPainter &canvas)
 {
-    FindReferenceImage();
-    if (!FReference)
+    if (!FindReferenceImage())
         return {};
     TIsobr &reference = *FReference->Image;
     const TRectF rect = CalcRefImageRect(GetImageAreaRect(), reference.Width(), reference.Height());

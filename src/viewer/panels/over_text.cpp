@@ -184,11 +184,12 @@ TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShow
 
 namespace {
 
-constexpr int Shadow = 1;
-
 class TOverTextDrawing {
 public:
-    TOverTextDrawing(QPainter &canvas, const TRectF &rect) : FCanvas(canvas), FRect(rect) {}
+    TOverTextDrawing(QPainter &canvas, const TRectF &rect)
+        : Shadow(std::max(canvas.pen().width(), 1)), FCanvas(canvas), FRect(rect)
+    {
+    }
 
     float LineHeight() const { return static_cast<float>(FCanvas.fontMetrics().height()); }
     float Width(const QString &line) const
@@ -200,16 +201,16 @@ public:
     // Returns where the line ends.
     float DrawLeft(const QString &line, float y)
     {
-        const float x = FRect.Left + Shadow;
+        const float x = FRect.Left + static_cast<float>(Shadow);
         Draw(x, y, line);
         return x + Width(line);
     }
     // Returns where the line begins. A name that is too long loses its end, not the surname.
     float DrawRight(const QString &line, float y, float leftLimit)
     {
-        const int room = TruncTo(FRect.Right - leftLimit - 3 * Shadow);
+        const int room = TruncTo(FRect.Right - leftLimit - static_cast<float>(3 * Shadow));
         const QString fitting = FCanvas.fontMetrics().elidedText(line, Qt::ElideRight, room);
-        const float x = FRect.Right - 2 * Shadow - Width(fitting);
+        const float x = FRect.Right - static_cast<float>(2 * Shadow) - Width(fitting);
         Draw(x, y, fitting);
         return x;
     }
@@ -227,6 +228,8 @@ public:
         return y;
     }
 
+    const int Shadow;
+
 private:
     QPainter &FCanvas;
     const TRectF &FRect;
@@ -238,6 +241,7 @@ void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText
                   float leftBottomOffset, float rightBottomOffset, TRectF &limits)
 {
     TOverTextDrawing drawing(canvas, rect);
+    const auto shadow = static_cast<float>(drawing.Shadow);
     const float topHeight = drawing.LineHeight(), middle = rect.Left + rect.Width() / 2;
     float belowName = rect.Top; // below the lines that reach the middle
     float leftEnd = rect.Left;
@@ -255,7 +259,7 @@ void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText
     canvas.setFont(FontByCellHeight(font.family(), canvas.fontMetrics().height() * 3 / 4));
     const float h = drawing.LineHeight();
 
-    const float leftBottom = rect.Bottom - Shadow - h - leftBottomOffset;
+    const float leftBottom = rect.Bottom - shadow - h - leftBottomOffset;
     const float besidePicture = limits.Left;        // the reference image, below the left texts
     std::vector<std::pair<float, float>> leftLines; // their y and end
     drawing.Stack(text.TextArr[isLeftBottom], leftBottom, -h, [&](const QString &line, float y) {
@@ -264,7 +268,7 @@ void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText
         if (y == leftBottom)
             limits.Left = std::max(limits.Left, end);
     });
-    const float rightBottom = rect.Bottom - Shadow - h - rightBottomOffset;
+    const float rightBottom = rect.Bottom - shadow - h - rightBottomOffset;
     drawing.Stack(text.TextArr[isRightBottom], rightBottom, -h, [&](const QString &line, float y) {
         float room = y > leftBottom ? std::max(rect.Left, besidePicture) : rect.Left;
         for (const auto &[leftY, end] : leftLines)

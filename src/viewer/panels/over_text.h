@@ -27,6 +27,6 @@ TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShow
                                TPrintDest dest, IAnalisImageForm &form);
 
 // The offsets keep the lower corners free. The limits shrink to what the texts leave free,
-// for the scale rulers.
+// for the scale rulers. Shadows are as wide as the canvas's pen.
 void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText &text,
                   float leftBottomOffset, float rightBottomOffset, TRectF &limits);

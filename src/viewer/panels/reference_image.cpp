@@ -40,3 +40,16 @@ void DrawRefLine(QPainter &canvas, const TRectF &refRect, const ThxLine2D &line,
     canvas.setPen(dots);
     canvas.drawLine(p1, p2);
 }
+
+void PrintRefLine(QPainter &canvas, const TRectF &refRect, const ThxLine2D &line, double scale)
+{
+    if (line == ThxLine2D())
+        return;
+    const QPointF p1 = CanvasPoint(line.P1(), refRect, scale), p2 = CanvasPoint(line.P2(), refRect, scale);
+    const double width = canvas.pen().widthF();
+    const QPointF side(width / 2, width / 2);
+    canvas.setPen(QPen(Qt::black, width));
+    canvas.drawLine(p1 + side, p2 + side);
+    canvas.setPen(QPen(Qt::white, width));
+    canvas.drawLine(p1 - side, p2 - side);
+}

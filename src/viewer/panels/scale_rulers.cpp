@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr int ShortTick = 4, LongTick = 6;
-constexpr int EdgeRoom = 15; // in which the ruler across lies
+constexpr int ShortTick = 4, LongTick = 6; // in widths of the pen
+constexpr int EdgeRoom = 15;               // in which the ruler across lies
 
 struct TSpan {
     double From, To;
@@ -22,11 +22,10 @@ struct TSpan {
 };
 
 // The part of the image's extent that a ruler measures.
-TSpan RulerSpan(double imageFrom, double imageTo, double limitFrom, double limitTo, double otherRuler)
+TSpan RulerSpan(double imageFrom, double imageTo, double limitFrom, double limitTo, double edge)
 {
     const double margin = (imageTo - imageFrom) / 50;
-    return {std::max(imageFrom, limitFrom) + margin,
-            std::min(std::min(imageTo, limitTo) - margin, otherRuler - EdgeRoom)};
+    return {std::max(imageFrom, limitFrom) + margin, std::min(std::min(imageTo, limitTo) - margin, edge)};
 }
 
 // Calls drawTick(distance, size) along a ruler, in canvas pixels from its start.
@@ -56,26 +55,27 @@ QString LengthText(const TSpan &span, double units)
 void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, const TRectF &limits,
                      double unitsX, double unitsY)
 {
-    const double right = area.Right - 1, bottom = area.Bottom - 1;
-    const TSpan x = RulerSpan(image.Left, image.Right, limits.Left, limits.Right, right);
-    const TSpan y = RulerSpan(image.Top, image.Bottom, limits.Top, limits.Bottom, bottom);
+    const int pen = std::max(canvas.pen().width(), 1);
+    const double right = area.Right - pen, bottom = area.Bottom - pen;
+    const TSpan x = RulerSpan(image.Left, image.Right, limits.Left, limits.Right, right - EdgeRoom * pen);
+    const TSpan y = RulerSpan(image.Top, image.Bottom, limits.Top, limits.Bottom, bottom - EdgeRoom * pen);
 
     // In white, with a black copy beside and below it.
-    for (const int shift : {0, -1}) {
-        canvas.setPen(shift == 0 ? Qt::black : Qt::white);
+    for (const int shift : {0, -pen}) {
+        canvas.setPen(QPen(shift == 0 ? Qt::black : Qt::white, pen));
         const double axisX = right + shift, axisY = bottom + shift;
         if (y.Length() > 0) {
             DrawLine(canvas, axisX, y.From + shift, axisX, y.To + shift);
             ForEachTick(y, unitsY, [&](double distance, int size) {
                 const double tickY = y.To - distance + shift;
-                DrawLine(canvas, axisX, tickY, axisX - size, tickY);
+                DrawLine(canvas, axisX, tickY, axisX - size * pen, tickY);
             });
         }
         if (x.Length() > 0) {
             DrawLine(canvas, x.From + shift, axisY, x.To + shift, axisY);
             ForEachTick(x, unitsX, [&](double distance, int size) {
                 const double tickX = x.From + distance + shift;
-                DrawLine(canvas, tickX, axisY, tickX, axisY - size);
+                DrawLine(canvas, tickX, axisY, tickX, axisY - size * pen);
             });
         }
     }
@@ -83,11 +83,11 @@ void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, 
     const QFontMetrics metrics = canvas.fontMetrics();
     if (y.Length() > 0) {
         const QString text = LengthText(y, unitsY);
-        DrawShadowedText(canvas, right - metrics.horizontalAdvance(text) - 11, y.From, 1, text);
+        DrawShadowedText(canvas, right - metrics.horizontalAdvance(text) - 11 * pen, y.From, pen, text);
     }
     if (x.Length() > 0) {
         const QString text = LengthText(x, unitsX);
         const int width = metrics.horizontalAdvance(text);
-        DrawShadowedText(canvas, x.To - width - 2, bottom - metrics.height() - 7, 1, text);
+        DrawShadowedText(canvas, x.To - width - 2 * pen, bottom - metrics.height() - 7 * pen, pen, text);
     }
 }

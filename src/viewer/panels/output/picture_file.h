@@ -1,0 +1,8 @@
+#pragma once
+
+class QImage;
+class QString;
+
+// The extension of the name says which: .bmp, .jpg or .tif. Another one, and a failure, raises;
+// a file that is replaced stays as it is until the new one is whole.
+void SavePictureToFile(const QImage &picture, const QString &fileName);
