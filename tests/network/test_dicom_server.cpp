@@ -257,13 +257,6 @@ TEST_F(DicomServer, AnswersCarryTheStatusOfTheirOwnRequest)
             responses.push_back(std::make_unique<TDicomAttributes>());
             responses.back()->AddVariant(0x2000, 0x0010, 3);
         };
-        const auto found = [](TDicomClientThread &, const std::string &, const TDicomAttributes &,
-                              TAssociation::TDatasets &, TAssociation::TDatasets &responses) {
-            responses.push_back(std::make_unique<TDicomAttributes>());
-        };
-        Server.OnDicomMove = Server.OnDicomGet = found;
-        Server.OnGetCMoveLocalPort = [](TDicomClientThread &, const std::string &title, std::string &,
-                                        int &port) { port = title == "KNOWN" ? 104 : 0; };
     });
     const auto connection = Connection();
     for (const int service : {FilmSession, Verification})
@@ -278,15 +271,6 @@ TEST_F(DicomServer, AnswersCarryTheStatusOfTheirOwnRequest)
     EXPECT_TRUE(connection->N_GET(FilmSession, "1.2", nullptr));
     EXPECT_EQ(connection->GetState(), 0);
     EXPECT_EQ(connection->ReceiveDatasets().at(0)->getInteger(0x2000, 0x0010), 3);
-
-    const auto move = [&](const char *title) {
-        const auto mover = Connection(title);
-        EXPECT_TRUE(mover->C_MOVE(empty()));
-        return mover->GetState();
-    };
-    EXPECT_EQ(move("KNOWN"), 0xA702);
-    EXPECT_EQ(move("UNKNOWN"), 0xA801);
-    EXPECT_TRUE(Logged("Dicom сервер (AE Title=UNKNOWN) не найден в таблице удаленных Dicom серверов."));
 }
 
 TEST_F(DicomServer, AFailingHandlerEndsOnlyItsAssociation)

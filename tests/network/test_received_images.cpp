@@ -28,6 +28,7 @@ public:
         return FCut;
     }
     bool IsStoredIn(int) const override { return true; }
+    TSOPIdentity Identity() const override { return FWhole.Identity(); }
 
 private:
     TAttributesSource FWhole;

@@ -68,6 +68,10 @@ std::unique_ptr<TDicomResponse> PrepareResponse(const TRequest &request, bool tr
         const auto [result, syntax] = AnswerContext(request, i, trusted);
         acknowledge->addPresentationContext(request.getPresentationContextID(i), result, syntax);
         accepted |= result == pcAccepted;
+        // Who takes images over its own association, as C-GET does, has to be told that it may.
+        const TUIDEntry &service = request.getAbstractSyntax(i);
+        if (result == pcAccepted && request.getScpRole(service) == 1)
+            acknowledge->setScuScpRoleSelection(service, request.getScuRole(service), 1);
     }
     if (!accepted)
         return Reject(rjNoReason);

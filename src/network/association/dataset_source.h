@@ -7,6 +7,11 @@
 #include <optional>
 #include <string>
 
+struct TSOPIdentity {
+    std::string ClassUID, InstanceUID;
+};
+TSOPIdentity SOPIdentityOf(const TDicomAttributes &dataset);
+
 // A data set to be sent, in whatever transfer syntax the peer has accepted.
 class TDatasetSource {
 public:
@@ -15,6 +20,7 @@ public:
     // set cannot be written in that syntax.
     virtual TByteStream &Encode(int syntax) = 0;
     virtual bool IsStoredIn(int syntax) const = 0; // true without pixels
+    virtual TSOPIdentity Identity() const = 0;
 };
 
 // Raises for pixels that were cut off.
@@ -23,16 +29,12 @@ public:
     explicit TAttributesSource(TDicomAttributes &attributes) : FAttributes(attributes) {}
     TByteStream &Encode(int syntax) override;
     bool IsStoredIn(int syntax) const override;
+    TSOPIdentity Identity() const override { return SOPIdentityOf(FAttributes); }
 
 private:
     TDicomAttributes &FAttributes;
     std::optional<TPDUStream> FEncoded;
 };
-
-struct TSOPIdentity {
-    std::string ClassUID, InstanceUID;
-};
-TSOPIdentity SOPIdentityOf(const TDicomAttributes &dataset);
 
 // A DICOM file. It is sent as it lies there when the peer takes its syntax, and is
 // only decoded when not. Raises for one that was cut off.
@@ -44,7 +46,7 @@ public:
     {
         return FSyntax != 0 ? syntax == FSyntax : FLoaded.IsStoredIn(syntax);
     }
-    TSOPIdentity Identity() const { return SOPIdentityOf(FDataset.Attributes()); }
+    TSOPIdentity Identity() const override { return SOPIdentityOf(FDataset.Attributes()); }
 
 private:
     TFileStream FFile;

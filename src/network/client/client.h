@@ -62,6 +62,7 @@ public:
     [[nodiscard]] bool C_MOVE_Process(TDataset identifier, std::chrono::milliseconds limit);
     [[nodiscard]] bool C_GET(TDataset identifier);
     [[nodiscard]] bool C_GET_Process(TDataset identifier); // keeps no image
+    [[nodiscard]] bool C_STORAGE(TDatasetSource &dataset);
     [[nodiscard]] bool C_STORAGE(TDicomAttributes &dataset);
     [[nodiscard]] bool C_STORAGE(const QString &fileName); // sent as it is when the peer takes its syntax
     [[nodiscard]] bool N_CREATE(int sopClass, const std::string &sopInstance, TDataset dataset);
@@ -122,7 +123,6 @@ private:
     bool SendRequest(int field, int sopClass, TDatasetSource *dataset, const std::string &sopInstance);
     bool SendRequest(int field, int sopClass, const TDataset &dataset, const std::string &sopInstance = {});
     bool SendQuery(int field, int sopClass, const TDataset &identifier);
-    bool Store(const TSOPIdentity &identity, TDatasetSource &dataset);
     bool Retrieve(const TDataset &identifier, bool keepImages);
     bool ReceiveSubOperations(bool keepImages);
     bool IsSubOperationUnderWay() const;

@@ -229,8 +229,9 @@ bool TBrlDicomConnection::ReceiveImage(int count, TAssociation::TDatasets *kept)
     return goOn || kept;
 }
 
-bool TBrlDicomConnection::Store(const TSOPIdentity &identity, TDatasetSource &dataset)
+bool TBrlDicomConnection::C_STORAGE(TDatasetSource &dataset)
 {
+    const TSOPIdentity identity = dataset.Identity();
     int sopClass;
     try {
         sopClass = DicomUIDRegistry().getUIDEntryByValue(identity.ClassUID).Constant;
@@ -245,7 +246,7 @@ bool TBrlDicomConnection::Store(const TSOPIdentity &identity, TDatasetSource &da
 bool TBrlDicomConnection::C_STORAGE(TDicomAttributes &dataset)
 {
     TAttributesSource source(dataset);
-    return Store(SOPIdentityOf(dataset), source);
+    return C_STORAGE(source);
 }
 
 bool TBrlDicomConnection::C_STORAGE(const QString &fileName)
@@ -256,7 +257,7 @@ bool TBrlDicomConnection::C_STORAGE(const QString &fileName)
     } catch (const std::exception &error) {
         throw TObjectError(SendFailure + std::string(error.what()));
     }
-    return Store(source->Identity(), *source);
+    return C_STORAGE(*source);
 }
 
 bool TBrlDicomConnection::N_CREATE(int sopClass, const std::string &sopInstance, TDataset dataset)

@@ -145,7 +145,9 @@ bool TDicomClientThread::ProcessRequest()
     // A cancellation comes too late: every request is answered before the next is read.
     if (IsAnswer(field) || field == cfCancelRequest)
         return true;
-    FAssociation->getAcceptedTransferSyntax(FAssociation->PresentationContextId()); // raises without one
+    FRequestField = field;
+    FRequestContext = FAssociation->PresentationContextId();
+    FAssociation->getAcceptedTransferSyntax(FRequestContext); // raises without one
     if (field == cfPrivateRequest && !(IsTrusted() && IsPrivateContext()))
         return Abort(abServiceProvider, abUnexpectedPdu);
     FAssociation->ReturnStatus = 0;

@@ -1,18 +1,28 @@
 #pragma once
 
 #include "dicom/dataset.h"
-#include "network/association/association.h"
+#include "network/server/retrieve_images.h"
 #include "network/server/tcp_session.h"
 #include "platform/date_time.h"
 
 class TDicomClientThread;
 class TDicomServerCore;
+class TBrlDicomConnection;
 
 // A file for a peer and what tells the peer about it.
 struct TPrivateFile {
     std::unique_ptr<TDicomAttributes> Item;
     std::unique_ptr<TByteStream> Stream; // or else the file of that name
     QString FileName;
+};
+
+// Where the images of a C-MOVE go, and the titles of the association that takes them there.
+struct TMoveDestination {
+    std::string Host;
+    int Port = 0; // 0: unknown
+    std::string CallingTitle, CalledTitle;
+    // Data sets go each over an association of its own, and the peer is told of each.
+    bool SynchronousCMove = false;
 };
 
 // What a DICOM server leaves to its user. All of it runs on the association's thread.
@@ -29,18 +39,26 @@ struct TDicomServerEvents {
     using TDicomRequestEvent =
         std::function<void(TDicomClientThread &, const std::string &address, const TDicomAttributes &command,
                            TDatasets &request, TDatasets &responses)>;
+    using TDicomRetrieveEvent =
+        std::function<void(TDicomClientThread &, const std::string &address, const TDicomAttributes &command,
+                           TDatasets &request, TImagesToSend &images)>;
     using TOnGetCMoveLocalPortEvent =
         std::function<void(TDicomClientThread &, const std::string &title, std::string &host, int &port)>;
+    using TOnGetCMoveLocalPortExEvent =
+        std::function<void(TDicomClientThread &, const std::string &title, TMoveDestination &)>;
     using TDicomLogitEvent =
         std::function<void(TDicomClientThread *, const std::string &address, const std::string &message)>;
 
     TDicomAssociationEvent OnDicomAssociation;
     TDicomImageEvent OnDicomImage;
-    TDicomRequestEvent OnDicomFind, OnDicomGet, OnDicomMove;
+    TDicomRequestEvent OnDicomFind;
+    TDicomRetrieveEvent OnDicomGet, OnDicomMove;
     TDicomRequestEvent OnNormalisedReceived; // each N-service, before its own event
     TDicomRequestEvent OnNormalisedReceivedNEventReport, OnNormalisedReceivedNGet, OnNormalisedReceivedNSet,
         OnNormalisedReceivedNAction, OnNormalisedReceivedNCreate, OnNormalisedReceivedNDelete;
-    TOnGetCMoveLocalPortEvent OnGetCMoveLocalPort;
+    TOnGetCMoveLocalPortEvent OnGetCMoveLocalPort;     // for the title of the caller
+    TOnGetCMoveLocalPortExEvent OnGetCMoveLocalPortEx; // after it, with the title that was called
+    bool SynchronousCMove = false;
     TDicomLogitEvent OnDicomLogit;
 
     // Whole files from and to trusted peers. Where an upload goes, or null to refuse it; it
@@ -67,6 +85,7 @@ public:
                                                             std::int64_t imagePos, int syntax)>;
 
     TAssociation &Association() const { return *FAssociation; }
+    void Terminate() override;
 
     // When set in OnDicomAssociation, images come here undecoded instead of to OnDicomImage.
     TOnClientThreadNewDicomImage OnClientThreadNewDicomImage;
@@ -92,8 +111,15 @@ private:
     void ReceiveImage();
     void RaiseRequest(const TDicomRequestEvent &event, TDatasets &responses);
     void RaiseNormalised(const TDicomRequestEvent &event, TDatasets &responses);
-    void RefuseToSend(TDatasets &images);
-    bool KnowsMoveDestination();
+
+    TImagesToSend FindImages(const TDicomRetrieveEvent &event);
+    void AnswerGet();
+    int StoreHere(TDatasetSource &image, int messageID, bool &isCancelled);
+    void AnswerMove();
+    TMoveDestination FindMoveDestination(IImagesForMove *images);
+    void Report(const TSuboperations &counts);
+    void LogTransfer(const std::string &address, const std::string &message);
+    void SetMoveConnection(TBrlDicomConnection *connection);
 
     void ProcessFileRequest();
     void RefuseFileRequest();
@@ -110,4 +136,8 @@ private:
     std::unique_ptr<TAssociation> FAssociation;
     std::string FAddress;
     bool FMessageUnderWay = false;
+    int FRequestField = 0; // of the request being answered, which others may follow
+    std::uint8_t FRequestContext = 0;
+    std::mutex FMoveLock;
+    TBrlDicomConnection *FMoveConnection = nullptr; // while a C-MOVE sends
 };

@@ -4,11 +4,7 @@
 
 namespace {
 
-enum : int {
-    StatusUnrecognizedOperation = 0x0211,
-    StatusSuboperationsFailed = 0xA702,
-    StatusUnknownDestination = 0xA801,
-};
+constexpr int StatusUnrecognizedOperation = 0x0211;
 
 } // namespace
 
@@ -23,11 +19,9 @@ void TDicomClientThread::TriggerRequest(TDatasets &responses)
     case cfFindRequest:
         return RaiseRequest(OnDicomFind, responses);
     case cfGetRequest:
-        RaiseRequest(OnDicomGet, responses);
-        return RefuseToSend(responses);
+        return AnswerGet();
     case cfMoveRequest:
-        RaiseRequest(OnDicomMove, responses);
-        return RefuseToSend(responses);
+        return AnswerMove();
     case cfNEventReportRequest:
         return RaiseNormalised(OnNormalisedReceivedNEventReport, responses);
     case cfNGetRequest:
@@ -70,39 +64,13 @@ void TDicomClientThread::RaiseNormalised(const TDicomRequestEvent &event, TDatas
     RaiseRequest(event, responses);
 }
 
-// This server sends no images by itself: those that a handler has found count as failed.
-void TDicomClientThread::RefuseToSend(TDatasets &images)
-{
-    if (images.empty())
-        return;
-    const bool isMove = getCommandField(*FAssociation->ReceiveCommand()) == cfMoveRequest;
-    FAssociation->ReturnStatus =
-        isMove && !KnowsMoveDestination() ? StatusUnknownDestination : StatusSuboperationsFailed;
-    FAssociation->ResponseCommand->AddVariant(0x0000, ceFailedSuboperations, static_cast<int>(images.size()));
-    images.clear();
-}
-
-bool TDicomClientThread::KnowsMoveDestination()
-{
-    const std::string &title = FAssociation->Request()->CallingTitle;
-    std::string host = FAddress;
-    int port = 0;
-    if (OnGetCMoveLocalPort)
-        OnGetCMoveLocalPort(*this, title, host, port);
-    if (port >= 1 && !host.empty())
-        return true;
-    DoLogit("Dicom сервер (AE Title=" + title + ") не найден в таблице удаленных Dicom серверов.");
-    return false;
-}
-
 // One answer for each data set and the status with the last, or after it for a query.
 void TDicomClientThread::SendResponses(const TDatasets &responses)
 {
-    const int field = getCommandField(*FAssociation->ReceiveCommand());
     const int status = FAssociation->ReturnStatus;
-    if (field == cfStoreRequest || (responses.empty() && status < 0))
+    if (FRequestField == cfStoreRequest || (responses.empty() && status < 0))
         return;
-    const bool endsAlone = field == cfFindRequest || responses.empty();
+    const bool endsAlone = FRequestField == cfFindRequest || responses.empty();
     for (const auto &response : responses) {
         const bool isLast = !endsAlone && response == responses.back();
         SendResponse(isLast ? std::max(status, 0) : StatusPending, response.get());
@@ -116,6 +84,6 @@ void TDicomClientThread::SendResponse(int status, TDicomAttributes *dataset)
     TDicomAttributes &command = *FAssociation->ResponseCommand;
     command.AddVariant(0x0000, ceStatus, status);
     command.AddVariant(0x0000, ceDataSetType, dataset ? DataSetPresent : NoDataSet);
-    if (!FAssociation->ResponseDataPdu(command, dataset))
+    if (!FAssociation->SendDataPdu(FRequestContext, command, dataset))
         throw std::runtime_error(FAssociation->ErrorMsg);
 }
