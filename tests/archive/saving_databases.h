@@ -7,27 +7,41 @@
 
 #include <chrono>
 
-// Lets a test make one kind of change fail, for as long as FAILURES has a row.
-inline QString FailingOn(const QString &change)
+// Lets a test make one kind of change fail, for as long as FAILURES has such a row.
+inline QString FailingOn(const QString &change, const QString &condition = "ID = 1")
 {
     return QString(R"(
     create table FAILURES (ID int);
     create exception REFUSED 'refused by the test';
     set term ^;
     create trigger REFUSE %1 as begin
-        if (exists (select 1 from FAILURES)) then exception REFUSED;
+        if (exists (select 1 from FAILURES where %2)) then exception REFUSED;
     end^
     set term ;^
 )")
-        .arg(change);
+        .arg(change, condition);
 }
 
-// Inside the test's process, where the engine shares a file between connections.
-inline QString Ask(const TTestDatabase &file, const QString &sql)
+// Stays open inside the test's process, where others can connect to it too.
+class TOpenDatabase : public TTestDatabase {
+public:
+    explicit TOpenDatabase(const QString &script)
+        : TTestDatabase(script), FConnection(std::make_unique<TIBDatabase>())
+    {
+        SetDefaultDatabaseParams(*FConnection, FileName());
+        FConnection->Connect();
+    }
+
+private:
+    friend QString Ask(const TOpenDatabase &file, const QString &sql);
+
+    const std::unique_ptr<TIBDatabase> FConnection;
+};
+
+// All values of the result.
+inline QString Ask(const TOpenDatabase &file, const QString &sql)
 {
-    TIBDatabase database;
-    SetDefaultDatabaseParams(database, file.FileName());
-    database.Connect();
+    TIBDatabase &database = *file.FConnection;
     TIBTransaction transaction(database);
     SetTransactionParams(transaction.Params, false);
     transaction.StartTransaction();
@@ -50,7 +64,7 @@ struct TSavingDatabases {
         Ask(Host, QString("insert into DISK_IMG values ('1', '%1', 1, 1, null)").arg(Volume.FileName()));
     }
 
-    const TTestDatabase Volume, Next{VolumeTables(2)}, Host;
+    const TOpenDatabase Volume, Next{VolumeTables(2)}, Host;
 };
 
 // Failing work is given up soon.

@@ -186,7 +186,7 @@ TEST_F(ImageVolumes, OnlyTheCurrentOneTakesProperties)
 
 TEST(ImagePropertiesDatabase, KeepsChangesAndDeletionsOfAStudy)
 {
-    const TTestDatabase file(ImagePropertiesTables);
+    const TOpenDatabase file(ImagePropertiesTables);
     TdtmDBImageProps database(file.FileName());
     const TIsobrDBID first = TIsobrDBID::CreateIDIsobrVer1(3, 1),
                      second = TIsobrDBID::CreateIDIsobrVer2(4, 1);
@@ -203,7 +203,7 @@ TEST(ImagePropertiesDatabase, KeepsChangesAndDeletionsOfAStudy)
 
 TEST(DicomArchiveDatabase, EntersAnImageOnce)
 {
-    const TTestDatabase file(DicomArchiveTables);
+    const TOpenDatabase file(DicomArchiveTables);
     TDatabasePACS archive(file.FileName());
     TDicomDataset image;
     TDicomAttributes &data = image.Attributes();

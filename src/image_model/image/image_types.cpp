@@ -10,6 +10,8 @@ static_assert(sizeof(TIsobrData) == 36);
 
 namespace {
 
+constexpr unsigned OldNumberMark = 0x80000; // tells the two packings apart
+
 // Records that end early are read without an error: what they lack is 0 or empty.
 template <class T>
 T ReadField(TByteStream &stream)
@@ -111,6 +113,25 @@ bool TIsobrDBID::operator==(const TIsobrDBID &other) const
         return Kino == other.Kino && NumberKart == other.NumberKart && NumberIssl == other.NumberIssl
                && NumberIsobr == other.NumberIsobr;
     return HasKey(DBVersion) && ID == other.ID;
+}
+
+QString ProtocolIDToStr(TProtocolType type, int card, int study)
+{
+    return QString::asprintf("%d.%d.%d", type, card, study);
+}
+
+TSeriesImageNumber SplitNumberIsobrOLD(int packed)
+{
+    const auto number = static_cast<unsigned>(packed);
+    const bool marked = number & OldNumberMark;
+    return {static_cast<int>(marked ? number >> 20 : (number >> 24) + 1),
+            static_cast<int>(number & (marked ? OldNumberMark - 1 : 0xFFFFFF))};
+}
+
+int PackNumberIsobrOLD(const TSeriesImageNumber &numbers)
+{
+    return static_cast<int>(static_cast<unsigned>(numbers.Serii) << 20 | OldNumberMark
+                            | (static_cast<unsigned>(numbers.Isobr) & (OldNumberMark - 1)));
 }
 
 QString TIsobrDBID::GetIDStr() const

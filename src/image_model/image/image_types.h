@@ -173,6 +173,16 @@ struct TIsobrDBID {
     void SaveToStream(TByteStream &stream) const;
 };
 
+// How databases and folders name a study: "type.card.study".
+QString ProtocolIDToStr(TProtocolType type, int card, int study);
+
+// The series and the image number that older records pack into one.
+struct TSeriesImageNumber {
+    int Serii = 0, Isobr = 0;
+};
+TSeriesImageNumber SplitNumberIsobrOLD(int packed);
+int PackNumberIsobrOLD(const TSeriesImageNumber &numbers);
+
 struct TProtocolLoadDB_ID {
     int DatabaseID = 0, CardID = 0, ProtocolID = 0;
     TProtocolType ProtocolType = ptProtUnknown;

@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr unsigned OldNumberMark = 0x80000; // tells the two packings apart
-
 // As the element stands in lists, its text decoded.
 QString ElementLine(const TDicomAttribute &element, const std::string &charSet)
 {
@@ -131,20 +129,15 @@ void TIsobr::UpdateDicomSeriesNumbers()
 
 int TIsobr::NumberIsobrFullOLD() const
 {
-    const auto series = static_cast<unsigned>(FIsobrDataID.NumberSerii);
-    const auto image = static_cast<unsigned>(FIsobrDataID.NumberIsobr);
-    return static_cast<int>(series << 20 | OldNumberMark | (image & (OldNumberMark - 1)));
+    return PackNumberIsobrOLD({FIsobrDataID.NumberSerii, FIsobrDataID.NumberIsobr});
 }
 
 void TIsobr::SetNumberIsobrFullOLD(int value)
 {
     const std::scoped_lock lock(FLock);
-    const auto number = static_cast<unsigned>(value);
-    const bool marked = number & OldNumberMark;
-    const unsigned image = number & (marked ? OldNumberMark - 1 : 0xFFFFFF);
-    const unsigned series = marked ? number >> 20 : (number >> 24) + 1;
-    FIsobrDataID.NumberIsobr = static_cast<int>(image);
-    FIsobrDataID.NumberSerii = static_cast<int>(IsKino() ? image : series);
+    const auto [series, image] = SplitNumberIsobrOLD(value);
+    FIsobrDataID.NumberIsobr = image;
+    FIsobrDataID.NumberSerii = IsKino() ? image : series;
 }
 
 bool TIsobr::FillProtocolDataFromDicom(TImagesProtocolData2 &data) const

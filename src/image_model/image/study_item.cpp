@@ -82,8 +82,8 @@ TProtocolItem::~TProtocolItem() = default;
 
 QString TProtocolItem::GetProtocolIDStr() const
 {
-    return QString::asprintf("%d.%d.%d", FProtocolData.ProtocolType, FProtocolData.NumberKartImg,
-                             FProtocolData.NumberIsslImg);
+    return ProtocolIDToStr(FProtocolData.ProtocolType, FProtocolData.NumberKartImg,
+                           FProtocolData.NumberIsslImg);
 }
 
 std::string TProtocolItem::MadeStudyUID() const

@@ -1,0 +1,204 @@
+#include "archive/databases/image_volume_reader.h"
+#include "archive/save_images_thread.h"
+#include "archive/saving_databases.h"
+#include "platform/window_hub.h"
+#include "support/dialog_answers.h"
+#include "support/study_images.h"
+
+#include <QLabel>
+
+namespace {
+
+const char Protocols[] = R"(
+    insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERKARTIMG, NUMBERISSLIMG) values (1, 5, 7, 15, 17);
+    insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (2, 6, 7);
+)";
+
+// Writes down which volumes the windows are told of.
+struct TListener : TBroadcastForm {
+    std::intptr_t HandleFormMessage(const TFormMessage &message) override
+    {
+        if (const auto *data = message.LParam<TMessageDataSetImageDBVolumes>(); data && message.WParam == 48)
+            Heard += QString("%1/%2:%3 ").arg(data->CardID).arg(data->ProtocolID).arg(data->ImageDBVolumes);
+        return 0;
+    }
+    QString Heard;
+};
+
+class SavingImages : public StudyImages, protected TSavingDatabases {
+protected:
+    SavingImages()
+        : TSavingDatabases(
+            Protocols
+                + FailingOn("before update on PROTOCOL",
+                            "ID = 1 and new.NUMBERDISKISOBR is distinct from old.NUMBERDISKISOBR"
+                            " or ID = 2 and new.DATETIMEIMGUPDATE is distinct from "
+                            "old.DATETIMEIMGUPDATE"),
+            FailingOn("before insert on IMAGES"))
+    {
+        Ask(Host, QString("insert into ARM_CONFIG values ('%1', 'ImageDatabaseProp', '%2')")
+                      .arg(ImageModuleSection, Properties.FileName()));
+    }
+
+    IProtocolItem StudyOf(int card)
+    {
+        TImagesProtocolData2 data;
+        data.DatabaseID = -1;
+        data.ProtocolType = ptDiagnost;
+        data.NumberKartProt = card;
+        data.NumberKartImg = card == 5 ? 15 : card;
+        data.NumberIsslProt = 7;
+        data.NumberIsslImg = card == 5 ? 17 : 7;
+        return std::make_shared<TProtocolItem>(data, card);
+    }
+
+    static IIsobr NewImage(const IProtocolItem &study, int number)
+    {
+        const IIsobr image =
+            MakeImage(study, *MakeSlice(number, 8, 4, number * 100), Numbered(1, number, 45000));
+        const TImgRef pixels(*image);
+        study->LocalDB().SaveImageTemp(*image);
+        return image;
+    }
+
+    // Answers each question; returns them.
+    QString Save(std::vector<IIsobr> images, std::vector<const char *> answers = {})
+    {
+        QString asked;
+        std::function<void()> wait = [&, next = std::size_t{0}]() mutable {
+            if (next < answers.size())
+                WhenAsked([&, answer = answers[next++]](QWidget &question) {
+                    asked += question.findChild<QLabel *>("Message")->text() + '|';
+                    if (BeforeAnswer)
+                        BeforeAnswer();
+                    wait();
+                    Click(question, answer);
+                });
+        };
+        wait();
+        const auto thread = std::make_shared<TSaveImageDBThread>(
+            std::move(images), TSaveImagesDatabases{Host.FileName(), Archive.FileName()});
+        thread->OnImage = [&] { ++Steps; };
+        thread->OnFinished = [&](bool allSaved) { AllSaved = allSaved; };
+        thread->Start();
+        thread->WaitFor();
+        return asked;
+    }
+
+    QString Rows() // in the volume, in the archive, and the host's list of volumes
+    {
+        return Ask(Volume, "select count(*) from IMAGES") + ' ' + Ask(Archive, "select count(*) from IMAGES")
+               + ' ' + Ask(Host, "select trim(NUMBERDISKISOBR) from PROTOCOL where NUMBERKART = 5");
+    }
+
+    const TShortRetries ShortRetries;
+    const TOpenDatabase Properties{ImagePropertiesTables},
+        Archive{DicomArchiveTables + FailingOn("before insert on IMAGES")};
+    TListener Listener;
+    std::function<void()> BeforeAnswer;
+    int Steps = 0;
+    bool AllSaved = false;
+};
+
+} // namespace
+
+TEST_F(SavingImages, ImagesOfTwoStudiesAreFoundByEverybody)
+{
+    const IProtocolItem first = StudyOf(5), second = StudyOf(6);
+    const std::vector<IIsobr> images{NewImage(first, 1), NewImage(first, 2), NewImage(second, 3)};
+    const auto pixels = PixelsOf(*images[1]);
+    EXPECT_EQ(Save(images), "");
+    EXPECT_TRUE(AllSaved);
+    EXPECT_EQ(Steps, 3);
+    EXPECT_EQ(Listener.Heard, "5/7:1 6/7:1 ");
+    EXPECT_EQ(Ask(Volume, "select PROTOCOL_ID, IMAGE_NUMBER from IMAGES order by ID"),
+              "1.15.17 1 1.15.17 2 1.6.7 3");
+    EXPECT_EQ(Ask(Archive, "select IMAGE_DB_UID from IMAGES order by ID"), "1.1 1.2 1.3");
+    for (const IIsobr &image : images)
+        EXPECT_TRUE(image->IsSavedBD() && !image->Modified());
+    EXPECT_EQ(PixelsOf(*images[1]), pixels);
+
+    // The next opening takes them from the local disk, or from the volume.
+    TDatabaseRIS host(Host.FileName());
+    const TProtocolLoadDB_ID id{-1, 5, 7, ptDiagnost};
+    const TLoadImageProtocolData known = host.GetLoadImagesProtocolData(id);
+    EXPECT_TRUE(first->LocalDB().IsCurrent(known.DateTimeImgUpdate));
+    TImageLoadList list;
+    TdtbLoadImagesFB volume(known.ImageDBFilesList.at(0), nullptr, nullptr, list);
+    QString error;
+    ASSERT_TRUE(volume.LoadImages(id, known, error)) << error.toStdString();
+    EXPECT_EQ(list.ImageCount(), 2);
+    list.FirstImage();
+    const QString file = Folder.filePath("image");
+    list.NextImage()->GetImage(file);
+    TIsobr loaded;
+    TFileStream record(file, TFileMode::OpenRead);
+    loaded.LoadFromStreamArc(record);
+    EXPECT_EQ(PixelsOf(loaded), pixels);
+    EXPECT_EQ(loaded.SOPInstanceUID(), "1.2.3.2");
+}
+
+TEST_F(SavingImages, ChangedImagesKeepTheirPixelsWhereTheyAre)
+{
+    const IProtocolItem study = StudyOf(5);
+    const IIsobr image = NewImage(study, 1);
+    Save({image});
+    image->SetMarker("первый");
+    Save({image});
+    EXPECT_EQ(Ask(Volume, "select count(*) from IMAGES where IMAGE_PROPS is not null"), "1");
+    EXPECT_FALSE(image->Modified());
+
+    TDatabaseRIS(Host.FileName()).SetNewCurrentVolumeImagesDB(2, Next.FileName());
+    image->SetMarker("второй");
+    Save({image});
+    EXPECT_EQ(Ask(Properties, "select IMAGE_ID, PROTOCOL_ID from IMAGE_PROP"), "1.1 1.15.17");
+    EXPECT_EQ(Rows(), "1 1 1");
+    EXPECT_EQ(Ask(Next, "select count(*) from IMAGES"), "0");
+}
+
+// Whatever fails: after Cancel the image is nowhere, after another try it is there once.
+TEST_F(SavingImages, FailureLeavesWhatTheUserWasTold)
+{
+    const IProtocolItem study = StudyOf(5);
+    const IIsobr image = NewImage(study, 1);
+    const auto pixels = PixelsOf(*image);
+    const std::initializer_list<std::pair<const char *, const TOpenDatabase &>> steps = {
+        {"volume", Volume}, {"list of volumes", Host}, {"archive", Archive}};
+    for (const auto &[name, database] : steps) {
+        SCOPED_TRACE(name);
+        Ask(database, "insert into FAILURES values (1)");
+        const QString asked = Save({image, image}, {"Cancel"});
+        EXPECT_TRUE(asked.startsWith("Ошибка записи изображений в базу данных.")
+                    && asked.contains("refused by the test") && asked.endsWith("Повторить?|"))
+            << asked.toStdString();
+        EXPECT_FALSE(AllSaved || image->IsSavedBD());
+        EXPECT_TRUE(image->Modified());
+        EXPECT_EQ(Rows().left(3), "0 0");
+        EXPECT_EQ(PixelsOf(*image), pixels);
+        Ask(database, "delete from FAILURES");
+        Ask(Host, "update PROTOCOL set NUMBERDISKISOBR = null");
+    }
+    for (const auto &[name, database] : steps)
+        Ask(database, "insert into FAILURES values (1)");
+    BeforeAnswer = [&, next = steps.begin()]() mutable { Ask((next++)->second, "delete from FAILURES"); };
+    Save({image}, {"Yes", "Yes", "Yes"});
+    EXPECT_TRUE(AllSaved && image->IsSavedBD());
+    EXPECT_EQ(Rows(), "1 1 1");
+    study->LocalDB().LockDatabase(); // the run has let go of it
+    study->LocalDB().UnLockDatabase();
+}
+
+TEST_F(SavingImages, LocalCopyThatLacksImagesIsNotTakenForTheStudy)
+{
+    const IProtocolItem study = StudyOf(5);
+    Ask(Host, "update PROTOCOL set NUMBERDISKISOBR = '1', DATETIMEIMGUPDATE = '2020-01-01'");
+    Save({NewImage(study, 1)});
+    EXPECT_FALSE(study->LocalDB().IsCurrent(1));
+
+    Ask(Host, "insert into FAILURES values (2)");
+    const QString asked = Save({NewImage(study, 2)}, {"OK"});
+    EXPECT_TRUE(asked.startsWith("Ошибка потока записи изображений в базу данных.")) << asked.toStdString();
+    EXPECT_TRUE(AllSaved);
+    study->LocalDB().LockDatabase();
+    study->LocalDB().UnLockDatabase();
+}
