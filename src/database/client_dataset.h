@@ -98,6 +98,7 @@ public:
     // logged. What the database refuses raises, and the row stays in edit as it was typed. Of a row
     // that another program has deleted this is said as well, and all rows are read anew.
     void WriteThrough(const QString &tableName, const QString &keyFieldNames);
+    bool IsWriteThrough() const { return !FStoredTable.isEmpty(); }
     // The posts and deletes in the function reach the table all or none. Rows are read anew after a
     // failure.
     void StoreTogether(const std::function<void()> &changes);
