@@ -1,10 +1,14 @@
 #include "viewer/viewer_window.h"
 
+#include "image_model/formats/dicom_export.h"
+#include "image_model/image/study_item.h"
 #include "support/dialog_answers.h"
 #include "viewer/frame/frame_settings.h"
 
+#include <QCheckBox>
 #include <QLineEdit>
 #include <QMenu>
+#include <QRadioButton>
 
 namespace {
 
@@ -91,4 +95,19 @@ TEST_F(SetupMenu, ScanPlanIsChosenByItsNumbers)
     EXPECT_EQ(image->RefImage().get(), &plan);
     Choose("Установка скан-плана", "");
     EXPECT_EQ(image->RefImage(), nullptr);
+}
+
+TEST_F(SetupMenu, SetsUpHowDicomFilesAreWritten)
+{
+    Open(1, raSmotr);
+    WaitForImages();
+    WhenAsked([](QWidget &dialog) {
+        dialog.findChildren<QRadioButton *>().at(2)->click();
+        dialog.findChild<QCheckBox *>()->click();
+        static_cast<QDialog &>(dialog).accept();
+    });
+    Choose("Настройка экспорта Dicom файлов");
+    EXPECT_TRUE(PatientAnonymization.exchange(false));
+    EXPECT_EQ(FormatExportDicomFiles.exchange(dffExplicit), dffPacked);
+    EXPECT_EQ(FrameSettings().FormatExportDicomFiles, dffPacked);
 }

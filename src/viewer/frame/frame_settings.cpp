@@ -1,6 +1,7 @@
 #include "viewer/frame/frame_settings.h"
 
 #include "foundation/settings_file.h"
+#include "image_model/formats/dicom_export.h"
 #include "platform/byte_stream.h"
 
 #include <algorithm>
@@ -152,6 +153,7 @@ void TFrameSettings::LoadFrameSettings(const QString &fileName)
     ForEachSetting([&](const char *key, auto setting, TUse) { Read(file, key, this->*setting); });
     ButtonsVisible = file.ReadSectionValues(ButtonsSection);
     SeriesPanelSize = std::min({std::max(SeriesPanelSize, 40), Width / 2, Height / 2});
+    SetFormatExportDicomFiles(FormatExportDicomFiles);
     FLoaded = true;
 }
 
@@ -173,5 +175,14 @@ void TFrameSettings::SetFrameSettingsDefault(const QString &fileName)
         if (use == SavedAndReset)
             this->*setting = defaults.*setting;
     });
+    SetFormatExportDicomFiles(FormatExportDicomFiles);
     SaveFrameSettings(fileName);
+}
+
+void TFrameSettings::SetFormatExportDicomFiles(int value)
+{
+    const TFormatExportDicomFiles format =
+        value == dffImplicit || value == dffPacked ? TFormatExportDicomFiles(value) : dffExplicit;
+    FormatExportDicomFiles = format;
+    ::FormatExportDicomFiles = format;
 }

@@ -12,6 +12,7 @@ public:
     void LoadFrameSettings(const QString &fileName);
     void SaveFrameSettings(const QString &fileName);
     void SetFrameSettingsDefault(const QString &fileName); // and saves
+    void SetFormatExportDicomFiles(int value);             // for what is written from now on
 
     int Width = 800, Height = 600, WindowPosX = 0, WindowPosY = 0;
     int SaveFilterIndexExport = 1;
@@ -32,7 +33,7 @@ public:
     double LupaSize = 1.0 / 3, LupaZoom = 2;
     TPanelsConfig PanelsConfig;
     TPanelsMPRConfig PanelsMPRConfig;
-    std::uint8_t FormatExportDicomFiles = 0;
+    std::uint8_t FormatExportDicomFiles = dffExplicit;
     bool DeleteFolderAfterImport = false;
     QString ImportFolderDefault;
     std::uint8_t SectorViewingMode = 0;

@@ -2,6 +2,7 @@
 
 #include "foundation/application.h"
 #include "image_model/image/cursors.h"
+#include "viewer/frame/actions/dicom_export_setup.h"
 #include "viewer/frame/actions/display_menus.h"
 #include "viewer/frame/actions/ismer_dialog_action.h"
 #include "viewer/frame/actions/measuring_actions.h"
@@ -170,6 +171,8 @@ void TframeAnalisIsobr::CreateButtonsMenus()
     position->addActions(FButtonsBand->PositionActions());
     frmAnalisImgButtons->setContextMenuPolicy(Qt::ActionsContextMenu);
     frmAnalisImgButtons->addActions({setUp, position->menuAction()});
+    ConnectHandler(ppmSetup->addAction("Настройка экспорта Dicom файлов"), &QAction::triggered, this,
+                   [this] { SetUpDicomExport(*FPanelIsobr); });
     if (FReshim == raImageViewer)
         return;
     ppmSetup->addSeparator();

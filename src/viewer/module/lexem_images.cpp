@@ -101,7 +101,11 @@ TkivClientDataSet &TLexemImages::EditGroup(int studyOtdelID, int lexemGroup)
     FSaveStudyOtdelID = studyOtdelID;
     FSaveGroupID = lexemGroup;
     table.SetIndexFieldNames(IndexFieldNames); // a grid may have sorted it
-    table.SetRange({studyOtdelID, lexemGroup}, {studyOtdelID, lexemGroup});
+    table.OnFilterRecord = [&table, studyOtdelID, lexemGroup] {
+        return table.FieldByName("STUDY_OTDEL_ID").AsInteger() == studyOtdelID
+               && table.FieldByName("LEXEM_GROUP").AsInteger() == lexemGroup;
+    };
+    table.SetFiltered(true);
     return table;
 }
 

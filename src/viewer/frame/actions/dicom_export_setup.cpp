@@ -1,0 +1,62 @@
+#include "viewer/frame/actions/dicom_export_setup.h"
+
+#include "image_model/image/study_item.h"
+#include "viewer/frame/frame_settings.h"
+#include "viewer/panels/viewing_area.h"
+
+#include <QButtonGroup>
+#include <QCheckBox>
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QGroupBox>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QVBoxLayout>
+
+namespace {
+
+class TfrmSetupDicomExport : public QDialog {
+public:
+    explicit TfrmSetupDicomExport(QWidget *parent) : QDialog(parent)
+    {
+        setWindowTitle("Настройка экспорта Dicom файлов");
+        auto *const syntaxes = new QGroupBox("Синтаксис экспорта");
+        auto *const syntaxLayout = new QVBoxLayout(syntaxes);
+        int format = dffExplicit;
+        for (const char *caption :
+             {"Explicit VR Little-endian", "Implicit VR Little-endian", "JPEG Lossless (JPEG Baseline)"}) {
+            auto *const button = new QRadioButton(caption);
+            rgrTransferSyntax.addButton(button, format++);
+            syntaxLayout->addWidget(button);
+        }
+        auto *const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+        buttons->button(QDialogButtonBox::Cancel)->setText("Отмена");
+        connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+        connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+        auto *const layout = new QVBoxLayout(this);
+        layout->addWidget(syntaxes);
+        layout->addWidget(&chbAnonimization);
+        layout->addWidget(buttons);
+        layout->setSizeConstraint(QLayout::SetFixedSize);
+    }
+
+    QButtonGroup rgrTransferSyntax; // by TFormatExportDicomFiles
+    QCheckBox chbAnonimization{"Анонимизация пациентов"};
+};
+
+} // namespace
+
+void SetUpDicomExport(TfrmPanelImageAll &panels)
+{
+    TfrmSetupDicomExport dialog(&panels);
+    dialog.rgrTransferSyntax.button(FrameSettings().FormatExportDicomFiles)->setChecked(true);
+    dialog.chbAnonimization.setChecked(PatientAnonymization);
+    if (dialog.exec() != QDialog::Accepted)
+        return;
+    FrameSettings().SetFormatExportDicomFiles(dialog.rgrTransferSyntax.checkedId());
+    if (PatientAnonymization.exchange(dialog.chbAnonimization.isChecked())
+        == dialog.chbAnonimization.isChecked())
+        return;
+    for (TPanelImage *panel : panels.ImagePanels())
+        panel->RepaintPanel();
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "foundation/controls/db_grid.h"
+
+// A reference table to edit in a frame of the host. What was begun is stored when the frame goes.
+class TReferenceGrid : public ThxDBGrid {
+public:
+    TReferenceGrid(QWidget *parent, TkivClientDataSet &table, std::vector<TGridColumn> columns);
+    ~TReferenceGrid() override;
+
+    bool FitsColumns = true; // they take the whole width
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    TkivClientDataSet &FTable;
+};
