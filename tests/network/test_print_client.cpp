@@ -150,3 +150,10 @@ TEST_F(Printer, ARefusalMayBeTriedAgain)
     EXPECT_FALSE(PrintToDicomPrinter(Films, settings));
     EXPECT_EQ(DicomPrintErrorText.find("Connection Fail: "), 0u) << DicomPrintErrorText;
 }
+
+TEST(PrintClient, NotEveryServerIsAPrinter)
+{
+    const TStoreScp archive;
+    EXPECT_FALSE(PrintToDicomPrinter({}, SettingsFor(archive.Port())));
+    EXPECT_EQ(DicomPrintErrorText.find("Connection Fail: Это не принтер"), 0u) << DicomPrintErrorText;
+}

@@ -208,3 +208,18 @@ TEST_F(Retrieve, TheServerStopsWhileADestinationIsSilent)
     Server.Stop();
     EXPECT_TRUE(Logged("C-MOVE: "));
 }
+
+TEST_F(Retrieve, AMoveHasItsTime)
+{
+    TQWSock silent;
+    ASSERT_TRUE(silent.Listen({}));
+    Find([&](TImagesToSend &images) { images.Files = Names; });
+    Restart([&] {
+        Server.OnGetCMoveLocalPort = [&](TDicomClientThread &, const std::string &, std::string &,
+                                         int &port) { port = silent.LocalPort(); };
+    });
+    const auto connection = Connection();
+    const int timeout = connection->ReceiveTimeout();
+    EXPECT_THROW((void)connection->C_MOVE_Process(Study(), std::chrono::milliseconds(300)), TTransferError);
+    EXPECT_EQ(connection->ReceiveTimeout(), timeout);
+}

@@ -110,7 +110,10 @@ bool TPrintJob::Connect()
         FConnection.Disconnect();
     }
     DicomPrintErrorText.clear();
-    FContext = FConnection.Association().getPresentationContext(BasicGrayscalePrint);
+    const TAssociation &association = FConnection.Association();
+    if (association.getResult(BasicGrayscalePrint) != pcAccepted)
+        throw TTransferError("Это не принтер: печать снимков не поддерживается.");
+    FContext = association.getPresentationContext(BasicGrayscalePrint);
     return true;
 }
 

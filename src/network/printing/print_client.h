@@ -23,10 +23,11 @@ struct TDicomPrintSettings {
     std::function<bool(const std::string &message)> OnRetry;
 };
 
-// Prints grey images, as many on a film as the settings say. Films are done one after the
-// other: false when there is none, and an exception when the printer has refused something
-// before the first. DicomPrintErrorText tells why, also when only some of them were printed.
+// Prints grey images, film after film, and borrows their pixels meanwhile. True when at
+// least one film was printed. What the printer refuses before that raises; false means that
+// it could not be reached or takes no jobs from us.
 bool PrintToDicomPrinter(const TDicomDatasets &datasets, const TDicomPrintSettings &settings);
 
-// Of the calling thread's last job; empty when all of it was printed.
+// Of the calling thread's last job: why it answered false, or how much of it was printed
+// when that is not all. Empty otherwise.
 extern thread_local std::string DicomPrintErrorText;
