@@ -1,5 +1,6 @@
 #include "archive/load_images_thread.h"
 
+#include "archive/do_and_finish.h"
 #include "archive/local_images.h"
 #include "image_model/image/isobr_list.h"
 #include "image_model/image/mammography.h"
@@ -47,32 +48,19 @@ IIsobr ReadImage(const QString &storedName)
     return image;
 }
 
-// Calls the second function however the first one ends.
-template <class TWork, class TFinish>
-void DoAndFinish(TWork &&work, TFinish &&finish)
-{
-    try {
-        work();
-    } catch (...) {
-        finish();
-        throw;
-    }
-    finish();
-}
-
 } // namespace
 
-void TLoadImagesThreadKZIV::WorkBreak()
+void TLoadImagesThread::WorkBreak()
 {
     FWorkBreak = true;
     Terminate();
     WaitFor();
 }
 
-void TLoadImagesThreadKZIV::Execute()
+void TLoadImagesThread::Execute()
 {
     try {
-        LoadPackage();
+        LoadStudies();
     } catch (...) {
         ReportError();
     }
@@ -81,12 +69,28 @@ void TLoadImagesThreadKZIV::Execute()
 }
 
 // Nobody is left to ask once the owner waits for the end.
-TErrorAction TLoadImagesThreadKZIV::ReportError(const QString &subject)
+TErrorAction TLoadImagesThread::ReportError(const QString &subject)
 {
     const QString text = CurrentExceptionText();
     return Terminated()
                ? eaAbort
                : FOwner.ShowLoadError(*this, subject.isEmpty() ? text : subject + "\r\n" + text, liecOther);
+}
+
+bool TLoadImagesThread::TryWork(const QString &subject, const std::function<void()> &work)
+{
+    for (;;) {
+        try {
+            work();
+            return true;
+        } catch (const std::exception &) {
+            const TErrorAction action = ReportError(subject);
+            if (action == eaAbort)
+                Terminate();
+            if (action != eaRetry)
+                return false;
+        }
+    }
 }
 
 // False when the user wants no more of it.
@@ -108,7 +112,7 @@ bool TLoadImagesThreadKZIV::ReadTable(const char *name, const char *error,
     }
 }
 
-void TLoadImagesThreadKZIV::LoadPackage()
+void TLoadImagesThreadKZIV::LoadStudies()
 {
     std::optional<std::vector<TPackageImage>> images;
     std::optional<std::vector<TPackageStudy>> packageStudies;
@@ -132,25 +136,6 @@ void TLoadImagesThreadKZIV::LoadPackage()
             }
         },
         [&] { FOwner.LoadFinished(*this, studies); });
-}
-
-// Repeats the work for as long as it fails and the user wants to retry. False when it was
-// given up.
-template <class TWork>
-bool TLoadImagesThreadKZIV::TryWork(const QString &subject, TWork &&work)
-{
-    for (;;) {
-        try {
-            work();
-            return true;
-        } catch (const std::exception &) {
-            const TErrorAction action = ReportError(subject);
-            if (action == eaAbort)
-                Terminate();
-            if (action != eaRetry)
-                return false;
-        }
-    }
 }
 
 void TLoadImagesThreadKZIV::LoadStudy(const TStudyLoadDBData &data)

@@ -234,7 +234,8 @@ bool TldbProtocolImages::StartLoadImages(const TStudyLoadDBData &study, int &ima
     const std::scoped_lock lock(FCriticalSection);
     return OrUnlock(FLockFile, [&] {
         TldbProtocolRecord record;
-        if (!record.LoadFromFile(FProtocolDataFile) || record.Updated < study.StudyData.DateTimeImgUpdate
+        if (!record.LoadFromFile(FProtocolDataFile) || record.Updated == 0 // never filled to the end
+            || record.Updated < study.StudyData.DateTimeImgUpdate
             || record.Protocol.CardID != study.StudyID.CardID
             || record.Protocol.ProtocolID != study.StudyID.ProtocolID
             || record.Protocol.ProtocolType != study.StudyID.ProtocolType

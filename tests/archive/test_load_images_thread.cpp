@@ -43,6 +43,7 @@ public:
             OnImage(thread);
         return FList.AddNewIsobr(image, true, 0);
     }
+    void ForgetImages(ThxThreadMessageDlg &, const std::vector<IIsobr> &) override { Add("forget"); }
     void LoadThreadDone(ThxThreadMessageDlg &) override { Add("done"); }
 
     std::string Events;

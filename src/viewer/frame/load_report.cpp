@@ -29,10 +29,14 @@ void TLoadReport::StudyLoaded(const IProtocolItem &study)
 QStringList TLoadReport::LeftOut(const TLoadDBStudyList &studies) const
 {
     QStringList lines = FIncomplete;
-    for (const TStudyLoadDBData &study : studies)
-        if (!FStarted.contains(study.StudyID.IndexNumber))
-            lines += QString("%1: исследование не загружено")
-                         .arg(StudyName(ShownPatientName(study.StudyData.PatientName),
-                                        study.StudyData.DateTimeIssl));
+    for (const auto &[id, data] : studies) {
+        if (FStarted.contains(id.IndexNumber))
+            continue;
+        // Of a study that its database does not know there is no name.
+        const QString name = data.PatientName.isEmpty()
+                                 ? QString("Карта %1, протокол %2").arg(id.CardID).arg(id.ProtocolID)
+                                 : StudyName(ShownPatientName(data.PatientName), data.DateTimeIssl);
+        lines += QString("%1: исследование не загружено").arg(name);
+    }
     return lines;
 }

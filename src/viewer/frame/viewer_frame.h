@@ -85,6 +85,7 @@ public:
     void StudyLoaded(ThxThreadMessageDlg &thread, const IProtocolItem &study) override;
     TErrorAction ShowLoadError(ThxThreadMessageDlg &thread, const QString &text, TliErrorCode code) override;
     int AddImage(ThxThreadMessageDlg &thread, const IIsobr &image) override;
+    void ForgetImages(ThxThreadMessageDlg &thread, const std::vector<IIsobr> &images) override;
     void LoadThreadDone(ThxThreadMessageDlg &thread) override;
 
 protected:
@@ -137,5 +138,5 @@ private:
     TLoadReport FLoadReport;          // the loader's own
     std::atomic<int> FLoadNumber = 0; // images on their way from an earlier load are dropped
     std::mutex FImgLoadCritSect;      // guards the pointer; never held while the thread is waited for
-    std::shared_ptr<TLoadImagesThreadKZIV> FTLoadImagesThread;
+    std::shared_ptr<TLoadImagesThread> FTLoadImagesThread;
 };

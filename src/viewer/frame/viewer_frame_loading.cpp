@@ -41,7 +41,7 @@ bool TframeAnalisIsobr::IsLoading()
 
 void TframeAnalisIsobr::StopLoadImages()
 {
-    std::shared_ptr<TLoadImagesThreadKZIV> thread;
+    std::shared_ptr<TLoadImagesThread> thread;
     {
         const std::scoped_lock lock(FImgLoadCritSect);
         thread = std::move(FTLoadImagesThread);
@@ -122,6 +122,16 @@ int TframeAnalisIsobr::AddImage(ThxThreadMessageDlg &, const IIsobr &image)
             },
             Qt::QueuedConnection);
     return index;
+}
+
+void TframeAnalisIsobr::ForgetImages(ThxThreadMessageDlg &thread, const std::vector<IIsobr> &images)
+{
+    thread.Synchronize([&] {
+        ++FLoadNumber; // the panels take those of other studies from the list
+        for (const IIsobr &image : images)
+            FIsobrList.DeleteIsobr(image);
+        ImageListChanged();
+    });
 }
 
 void TframeAnalisIsobr::ImageLoaded(const IIsobr &image)

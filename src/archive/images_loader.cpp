@@ -1,0 +1,198 @@
+#include "archive/images_loader.h"
+
+#include "archive/databases/database_ris.h"
+#include "archive/do_and_finish.h"
+#include "archive/local_images.h"
+#include "image_model/image/mammography.h"
+#include "image_model/image/study_item.h"
+#include "platform/code_page.h"
+#include "platform/errors.h"
+#include "platform/exception_text.h"
+
+#include <QFile>
+#include <QScopeGuard>
+#include <QThreadPool>
+
+#include <algorithm>
+#include <deque>
+#include <future>
+
+namespace {
+
+constexpr std::size_t ImagesReadAhead = 4; // large ones take a lot of memory
+
+// An old study may have no time of its images' last change. The local database then counts as
+// older than any change, but not as incomplete, which 0 means.
+constexpr TDateTime NeverChanged = 1;
+
+// Reports are without a picture.
+bool HasContent(const TIsobr &image)
+{
+    return !image.Empty() || image.DicomDataset();
+}
+
+IIsobr ReadArchiveFile(const QString &fileName, const QString &kinoFileName, bool isKino)
+{
+    const auto remove = qScopeGuard([&] { QFile::remove(fileName); });
+    QFile::remove(kinoFileName); // an open window may have it in use
+    TFileStream file(fileName, TFileMode::OpenRead);
+    auto image = std::make_shared<TIsobr>();
+    image->SetIsKino(isKino);
+    image->LoadKinoFromArhivStream(file, kinoFileName);
+    if (!HasContent(*image))
+        throw EDataError("Неизвестный формат изображения.");
+    return image;
+}
+
+struct TReadingImage {
+    const TImageData *Stored;
+    std::future<IIsobr> Image;
+};
+
+std::future<IIsobr> StartReading(QThreadPool &readers, const TldbProtocolImages &database,
+                                 const TImageData &stored)
+{
+    const TRetrieveImageData &data = stored.RetrieveData();
+    const QString fileName = database.GetImageArchiveFileName(data.ImageDBID);
+    try {
+        stored.GetImage(fileName);
+    } catch (...) {
+        QFile::remove(fileName);
+        throw;
+    }
+    const auto read = std::make_shared<std::packaged_task<IIsobr()>>(
+        [fileName, kinoFileName = database.GetImageKinoFileName(data.ImageDBID), isKino = data.Kino] {
+            return ReadArchiveFile(fileName, kinoFileName, isKino);
+        });
+    readers.start([read] { (*read)(); });
+    return read->get_future();
+}
+
+} // namespace
+
+void TImagesLoader::LoadImages(const TProtocolLoadDB_ID &protocol)
+{
+    TStudyLoadDBData data{protocol, {}};
+    QString imagePropertiesDBName;
+    {
+        TDatabaseRIS host(FOwner.GetRISDatabaseNameByID(protocol.DatabaseID));
+        data.StudyData = host.GetLoadImagesProtocolData(protocol);
+        imagePropertiesDBName = host.GetImagePropertiesDatabaseName();
+    }
+    const auto study = std::make_shared<TProtocolItem>(data.StudyID, data.StudyData);
+    if (!LoadFromLocalDB(study, data))
+        LoadFromImageDB(study, data, imagePropertiesDBName);
+}
+
+void TImagesLoader::ShowDBLoadError(const QString &text)
+{
+    FComplete = false;
+    FOwner.ShowLoadError(text);
+}
+
+bool TImagesLoader::LoadFromLocalDB(const IProtocolItem &study, const TStudyLoadDBData &data)
+{
+    TldbProtocolImages &database = study->LocalDB();
+    bool isCurrent = false;
+    try {
+        DoAndFinish(
+            [&] {
+                int count = 0;
+                isCurrent = database.StartLoadImages(data, count);
+                if (isCurrent)
+                    LoadLocalImages(study, count);
+            },
+            [&] { database.FinishLoadImages(); });
+        return isCurrent;
+    } catch (const ECancelled &) {
+        throw;
+    } catch (const std::exception &) {
+        FOwner.ShowLoadError(CurrentExceptionText());
+        FOwner.ResetLoadedImages();
+        return false;
+    }
+}
+
+void TImagesLoader::LoadLocalImages(const IProtocolItem &study, int imageCount)
+{
+    DoAndFinish(
+        [&] {
+            FOwner.StudyStarted(study, imageCount);
+            for (;;) {
+                const auto image = std::make_shared<TIsobr>();
+                image->SetProtocol(study);
+                if (!study->LocalDB().LoadNextImage(*image))
+                    break;
+                if (HasContent(*image))
+                    FOwner.AddImage(image);
+            }
+        },
+        [&] { FOwner.StudyLoaded(study); });
+}
+
+void TImagesLoader::LoadFromImageDB(const IProtocolItem &study, const TStudyLoadDBData &data,
+                                    const QString &imagePropertiesDBName)
+{
+    FComplete = true;
+    TdtmLoadImagesDBFB databases(*this, imagePropertiesDBName);
+    databases.LoadProtocolImages({data});
+    study->LocalDB().PrepareForLoadImages(true);
+    bool loaded = false;
+    DoAndFinish(
+        [&] {
+            LoadStoredImages(study, databases.ImageList());
+            loaded = FComplete;
+        },
+        [&] {
+            try {
+                study->LocalDB().UnPrepareForLoadImages(
+                    loaded ? std::max(data.StudyData.DateTimeImgUpdate, NeverChanged) : 0);
+            } catch (const std::exception &) {
+                // The images are there; only the next opening has to read them anew.
+            }
+        });
+}
+
+// The volumes are read on this thread, one image after another, while others unpack them.
+void TImagesLoader::LoadStoredImages(const IProtocolItem &study, TImageLoadList &stored)
+{
+    DoAndFinish(
+        [&] {
+            FOwner.StudyStarted(study, stored.ImageCount());
+            QThreadPool readers;
+            readers.setMaxThreadCount(ImagesReadAhead);
+            std::deque<TReadingImage> ahead;
+            for (const TImageData *next = stored.FirstImage(); next || !ahead.empty();) {
+                for (; next && ahead.size() < ImagesReadAhead; next = stored.NextImage())
+                    ahead.push_back({next, StartReading(readers, study->LocalDB(), *next)});
+                IIsobr image;
+                try {
+                    image = ahead.front().Image.get();
+                } catch (const std::exception &) {
+                    ShowDBLoadError(CurrentExceptionText());
+                    return;
+                }
+                TakeImage(study, image, ahead.front().Stored->RetrieveData());
+                ahead.pop_front();
+            }
+        },
+        [&] { FOwner.StudyLoaded(study); });
+}
+
+void TImagesLoader::TakeImage(const IProtocolItem &study, const IIsobr &image, const TRetrieveImageData &data)
+{
+    image->SetIsobrDBID(data.ImageDBID);
+    image->SetDataID({data.NumberSerii, data.NumberIsobr, data.ImageDateTime, FromAnsi(data.Marker)});
+    if (data.NumberSerii < 0)
+        image->SetNumberIsobrFullOLD(data.NumberIsobr);
+    image->SetIsSavedBD(true);
+    image->SetProtocol(study);
+    study->LocalDB().SaveImage(*image, isSavedToServer, data.ImageProps);
+    if (data.ImageProps.empty())
+        MGImageProcessing(*image, true);
+    else
+        image->SetImageProperties(data.ImageProps);
+    image->SetModified(false);
+    FOwner.AddImage(image);
+    image->ReleaseImgRef();
+}
