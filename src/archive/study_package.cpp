@@ -85,12 +85,24 @@ TStudyPackageWriter::TStudyPackageWriter(const QString &folder)
                          + '"');
 }
 
+bool TStudyPackageWriter::HasStudy(const TPackageStudy &study) const
+{
+    return std::ranges::any_of(FStudies, [&study](const TPackageStudy &known) {
+        return known.NumberKart == study.NumberKart && known.NumberIssl == study.NumberIssl;
+    });
+}
+
+TPackageStudy TStudyPackageWriter::AddStudy(TPackageStudy study)
+{
+    if (HasStudy(study))
+        study.NumberKart = std::ranges::max(FStudies, {}, &TPackageStudy::NumberKart).NumberKart + 1;
+    FStudies.push_back(study);
+    return study;
+}
+
 QString TStudyPackageWriter::AddImage(const TPackageStudy &study, TPackageImage image)
 {
-    const auto isStudy = [&study](const TPackageStudy &known) {
-        return known.NumberKart == study.NumberKart && known.NumberIssl == study.NumberIssl;
-    };
-    if (std::ranges::none_of(FStudies, isStudy))
+    if (!HasStudy(study))
         FStudies.push_back(study);
     image.NumberKart = study.NumberKart;
     image.NumberIssl = study.NumberIssl;

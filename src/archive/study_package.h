@@ -38,12 +38,18 @@ public:
     // The folder is made when missing; what lies in it stays unless a name is used again.
     explicit TStudyPackageWriter(const QString &folder);
 
-    // Lists the image and gives it its file name: the caller writes a DICOM file there.
+    // Lists the study: two of the same numbers are two studies, one of which gets free ones. Its
+    // images are added with the result.
+    TPackageStudy AddStudy(TPackageStudy study);
+    // Lists the image, and its study when that is new, and gives it its file name: the caller writes a DICOM
+    // file there.
     QString AddImage(const TPackageStudy &study, TPackageImage image);
     // Writes the tables, after the last image.
     void Save() const;
 
 private:
+    bool HasStudy(const TPackageStudy &study) const; // one of these numbers
+
     const QString FFolder, FImageFolder;
     std::vector<TPackageStudy> FStudies;
     std::vector<TPackageImage> FImages;

@@ -3,11 +3,14 @@
 #include "database/client_dataset.h"
 #include "foundation/message_dialog.h"
 #include "foundation/theme.h"
+#include "platform/errors.h"
 #include "platform/exception_text.h"
 #include "platform/freed_memory.h"
 #include "platform/open_files.h"
 #include "platform/thread_base.h"
 
+#include <QLibraryInfo>
+#include <QTranslator>
 #include <QtDebug>
 
 #include <clocale>
@@ -50,6 +53,13 @@ QString ApplicationTitle()
 
 void ReportCurrentException()
 {
+    try {
+        throw;
+    } catch (const ECancelled &) {
+        return;
+    } catch (...) {
+        // told below
+    }
     const QString text = CurrentExceptionText();
     qCritical().noquote() << text;
     if (qApp) // objects may outlive it
@@ -62,6 +72,10 @@ TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformCh
     AllowOpenFiles(MaxOpenFiles);
     KeepFreedMemory();
     ApplyTheme(*this);
+    // Of the dialogs that come with the toolkit: those for files, colours and printers.
+    if (auto *const texts = new QTranslator(this);
+        texts->load("qtbase_ru", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        installTranslator(texts);
     std::setlocale(LC_NUMERIC, "C");                                        // Qt has just set the user's
     connect(this, &QCoreApplication::aboutToQuit, &TThreadBase::FinishAll); // while their windows exist
     TkivClientDataSet::ShowError = [](const QString &text) { ShowMessageDlg(text, mtError, {mbOK}); };

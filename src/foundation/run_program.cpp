@@ -1,5 +1,6 @@
 #include "foundation/run_program.h"
 
+#include <QCoreApplication>
 #include <QEventLoop>
 #include <QFileInfo>
 #include <QProcess>
@@ -30,7 +31,7 @@ void RunToEnd(QProcess &process)
 
 } // namespace
 
-void RunProgram(const QString &fileName, const QStringList &arguments, const TRunOptions &options)
+qint64 RunProgram(const QString &fileName, const QStringList &arguments, const TRunOptions &options)
 {
     // A bare name is looked up on the search path and has no folder of its own.
     const bool hasFolder = fileName.contains('/');
@@ -43,8 +44,20 @@ void RunProgram(const QString &fileName, const QStringList &arguments, const TRu
         process.setWorkingDirectory(options.WorkDir);
     else if (hasFolder)
         process.setWorkingDirectory(program.absolutePath());
+    qint64 id = 0;
     if (options.WaitEnd)
         RunToEnd(process);
-    else if (!process.startDetached())
+    else if (!process.startDetached(&id))
         RaiseNotStarted(process);
+    return id;
+}
+
+QString FindProgramBeside(const QString &name)
+{
+    for (const QString &fileName : {name + ".exe", name}) {
+        const QFileInfo program(QCoreApplication::applicationDirPath() + '/' + fileName);
+        if (program.isFile())
+            return program.filePath();
+    }
+    return {};
 }

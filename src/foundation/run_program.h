@@ -9,5 +9,10 @@ struct TRunOptions {
 };
 
 // Starts a program with these arguments, each passed on as it is. Raises the
-// system's message when it does not start; its exit code does not matter here.
-void RunProgram(const QString &fileName, const QStringList &arguments, const TRunOptions &options = {});
+// system's message when it does not start; its exit code does not matter here. The result is
+// the process that goes on, 0 when it has ended.
+qint64 RunProgram(const QString &fileName, const QStringList &arguments, const TRunOptions &options = {});
+
+// "name.exe" or "name" in the folder of this program, whatever study package is open: a disc
+// brings nothing that is started. Empty when there is none.
+QString FindProgramBeside(const QString &name);

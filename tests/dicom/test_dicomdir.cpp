@@ -1,5 +1,6 @@
 #include "pictures.h"
 
+#include "dicom/dicomdir_records.h"
 #include "support/programs.h"
 
 #include <gtest/gtest.h>
@@ -144,4 +145,27 @@ TEST(DicomDir, AnotherProgramContinuesIt)
     EXPECT_FALSE(output.contains("E:")) << output.toStdString();
     TDirectoryWalk walk(name);
     EXPECT_EQ(walk.Tree(walk.First), "A(T(E(MI111)E(MI121)))A(T(E(MI211)E(MI221)))A(T(E(MI311)))");
+}
+
+// Panels show series side by side, so their images come in turns.
+TEST(DicomDir, ImagesLieUnderTheirOwnPatientInWhateverOrderTheyCome)
+{
+    const QTemporaryDir folder;
+    TDicomDirRecords records;
+    for (const char *file : {"I111", "I211", "I112", "I121", "I212"}) {
+        TDicomDataset image;
+        MakePicture(image, {"Grey8"}, 1);
+        TDicomAttributes &data = image.Attributes();
+        const std::string patient(1, file[1]), series = "1.2." + patient + "." + file[2];
+        data.AddVariant(0x0010, 0x0010, "Patient^" + patient);
+        data.AddVariant(0x0020, 0x000D, "1.2." + patient);
+        data.AddVariant(0x0020, 0x000E, series);
+        data.AddVariant(0x0008, 0x0018, series + "." + file[3]);
+        image.SaveToFile(folder.filePath(file));
+        records.AddDicomDirImageRecords(image, file);
+    }
+    const QString name = folder.filePath("DICOMDIR");
+    records.SaveToFile(name);
+    TDirectoryWalk walk(name);
+    EXPECT_EQ(walk.Tree(walk.First), "A(T(E(MI111MI112)E(MI121)))A(T(E(MI211MI212)))");
 }

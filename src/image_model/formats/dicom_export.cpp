@@ -135,6 +135,18 @@ void TIsobr::SaveToFileDicom(const QString &fileName, int transferSyntax, const 
         object->SaveToFile(fileName);
 }
 
+std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName)
+{
+    std::unique_ptr<TDicomDataset> object = MakeDicomObject();
+    const bool hasPixels = object->Attributes().GetItem(0x7FE0, 0x0010);
+    object->SaveToFile(
+        fileName,
+        {.TransferSyntax = hasPixels ? ExportSyntax(FormatExportDicomFiles, BitCount()) : tsExplicitLittle,
+         .OfBatch = true});
+    object->Attributes().RemoveImage();
+    return object;
+}
+
 std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
 {
     const std::scoped_lock lock(FLock);
@@ -258,7 +270,11 @@ std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()
     TDicomAttributes &attributes = dataset->Attributes();
     SetText(attributes, 0x0010, 0x0010,
             TransliteratePatientName ? TransliteratePatientName(study.PatientName) : study.PatientName);
-    attributes.AddVariant(0x0010, 0x0020, std::to_string(hasStudy ? study.NumberKartProt : 1));
+    // Of a study that came with DICOM files its number says nothing.
+    attributes.AddVariant(0x0010, 0x0020,
+                          study.DatabaseID == 0 && !study.StudyUID.isEmpty()
+                              ? ToAnsi(study.PatientID)
+                              : std::to_string(hasStudy ? study.NumberKartProt : 1));
     attributes.AddVariant(0x0010, 0x0040, study.PatientSex == u'ж' ? "F" : "M");
     SetDate(attributes, 0x0010, 0x0030, std::trunc(study.PatientDateOfBirth));
 

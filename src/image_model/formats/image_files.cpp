@@ -1,5 +1,6 @@
 #include "image_model/image/isobr.h"
 
+#include "dicom/element_list.h"
 #include "image_model/formats/jpeg_pixels.h"
 #include "imaging/graphics/tiff_graphic.h"
 #include "platform/byte_stream.h"
@@ -20,6 +21,13 @@ QString UpperExtension(const QString &fileName)
     const QString name = QFileInfo(fileName).fileName();
     const qsizetype dot = name.lastIndexOf('.');
     return dot < 0 ? QString() : name.mid(dot).toUpper();
+}
+
+// Whatever it is called: a UID can end like an extension.
+bool IsDicomFile(const QString &fileName)
+{
+    TFileStream file(fileName, TFileMode::OpenRead);
+    return FindMetaInformation(file).has_value();
 }
 
 } // namespace
@@ -73,7 +81,8 @@ void TIsobr::LoadFromFile(const QString &fileName)
         LoadFromFileAVI(fileName);
     } else if (extension == ".ICR") {
         LoadFromFileICR(fileName);
-    } else if (extension.isEmpty() || extension == ".DCM" || extension.size() > longestForeign) {
+    } else if (extension.isEmpty() || extension == ".DCM" || extension.size() > longestForeign
+               || IsDicomFile(fileName)) {
         LoadFromFileDicom(fileName);
     }
     FModified = false;

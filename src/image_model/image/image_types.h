@@ -144,6 +144,7 @@ struct TImagesProtocolData2 {
     TDateTime PatientDateOfBirth = 0;
     QChar PatientSex;
     QString PatientHomeAddress, StudyUID;
+    QString PatientID; // that DICOM headers gave; empty for studies of a database
 };
 
 struct TSeriesData {

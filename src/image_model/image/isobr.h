@@ -305,6 +305,9 @@ public:
     void SaveToFileDicom(const QString &fileName, TFormatExportDicomFiles format);
     void SaveToFileDicom(const QString &fileName, const QString &sourceAETitle);
     void SaveToFileDicom(const QString &fileName, int transferSyntax, const QString &sourceAETitle = {});
+    // One of many files, which SyncFolder brings to the disk together. The result is what the file
+    // has, without its pixels.
+    std::unique_ptr<TDicomDataset> SaveToFileOfBatch(const QString &fileName);
     std::unique_ptr<TDicomDataset> CreateDicomDatasetFromProtocol();
 
     // Files by their extension. An unknown or empty one loads nothing, and cannot be saved.

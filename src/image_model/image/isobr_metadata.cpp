@@ -151,6 +151,7 @@ bool TIsobr::FillProtocolDataFromDicom(TImagesProtocolData2 &data) const
     data.StudyTypeName = FDicomHeaderData.Modality;
     data.DateTimeIssl = JoinDateAndTime(FDicomHeaderData.StudyDate, FDicomHeaderData.StudyTime);
     data.PatientName = FDicomHeaderData.PacientName;
+    data.PatientID = FDicomHeaderData.PatientID;
     data.PatientDateOfBirth = FDicomHeaderData.PatientDateOfBirth;
     data.PatientSex = FDicomDataSet->PatientSex() == "F" ? u'ж' : u'м';
     data.StudyUID = StudyUIDDicom();

@@ -88,7 +88,8 @@ QString TProtocolItem::GetProtocolIDStr() const
 
 std::string TProtocolItem::MadeStudyUID() const
 {
-    return FProtocolData.StudyUID.isEmpty() ? FNewStudyUID : FProtocolData.StudyUID.toStdString();
+    const QString &known = FProtocolData.StudyUID;
+    return known.isEmpty() || known == NoStudyUID ? FNewStudyUID : known.toStdString();
 }
 
 std::shared_ptr<TPixelStore> TProtocolItem::PixelsTempStore()

@@ -7,6 +7,9 @@ class TldbProtocolImages;
 class TPixelStore;
 class TSeriesList;
 
+// The study of images that came without any. It names nothing outside its window.
+inline constexpr char NoStudyUID[] = "1.1.1";
+
 // What a host tells of a study when it opens its images.
 struct TProtocolDataImageLoad {
     int NumberKartImg = 0, NumberIsslImg = 0;

@@ -168,6 +168,13 @@ void TFrameSettings::SaveFrameSettings(const QString &fileName)
         file.WriteString(ButtonsSection, button.section('=', 0, 0), button.section('=', 1));
 }
 
+void TFrameSettings::SaveImportFolder(const QString &fileName) const
+{
+    TIniFileKIV file(fileName);
+    Write(file, "ImportFolderDefault", ImportFolderDefault);
+    Write(file, "DeleteFolderAfterImport", DeleteFolderAfterImport);
+}
+
 void TFrameSettings::SetFrameSettingsDefault(const QString &fileName)
 {
     const TFrameSettings defaults;

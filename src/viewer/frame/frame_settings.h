@@ -11,6 +11,7 @@ class TFrameSettings {
 public:
     void LoadFrameSettings(const QString &fileName);
     void SaveFrameSettings(const QString &fileName);
+    void SaveImportFolder(const QString &fileName) const;  // and what becomes of its files, at once
     void SetFrameSettingsDefault(const QString &fileName); // and saves
     void SetFormatExportDicomFiles(int value);             // for what is written from now on
 

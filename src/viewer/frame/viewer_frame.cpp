@@ -2,6 +2,8 @@
 
 #include "foundation/application.h"
 #include "image_model/image/cursors.h"
+#include "viewer/exchange/export_menu.h"
+#include "viewer/exchange/import_menu.h"
 #include "viewer/frame/actions/dicom_export_setup.h"
 #include "viewer/frame/actions/display_menus.h"
 #include "viewer/frame/actions/ismer_dialog_action.h"
@@ -120,6 +122,7 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
     ConnectHandler(&FActions[actSetup], &QAction::triggered, this,
                    [this] { DropDown(FActions[actSetup], *ppmSetup); });
     ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });
+    CreateExchangeMenus();
     if (FReshim == raAtlas)
         for (const TViewerAction action : {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD})
             FActions[action].setVisible(false);
@@ -151,6 +154,25 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(FButtonsBand);
     CreateButtonsMenus();
+}
+
+void TframeAnalisIsobr::CreateExchangeMenus()
+{
+    ppmImportFiles = new TImportMenu(*this);
+    ppmExportIsobr = new TExportMenu(*this);
+    const auto dropDown = [this](TViewerAction action, QMenu &menu) {
+        ConnectHandler(&FActions[action], &QAction::triggered, this,
+                       [this, action, &menu] { DropDown(FActions[action], menu); });
+    };
+    dropDown(actImport, *ppmImportFiles);
+    dropDown(actExport, *ppmExportIsobr);
+    ConnectHandler(&FActions[actSaveCD], &QAction::triggered, ppmExportIsobr, &TExportMenu::SaveCD);
+    FActions.SetDisabled(actImport, drWindowMode,
+                         FReshim != raRedakt && FReshim != raImageViewer && FReshim != raImageViewerARM
+                             && FReshim != raWEBImageViewer);
+    FActions[actImport].setVisible(FReshim != raAtlas);
+    if (FReshim == raSmotr || FReshim == raRedakt)
+        ppmSetup->addMenu(ppmImportFiles->FolderMenu());
 }
 
 // The user finds them in the menu of settings and in that of the panel itself.

@@ -17,9 +17,11 @@
 class QLabel;
 class TButtonsBand;
 class TDisplayMenus;
+class TExportMenu;
 class TFormMessage;
 class TfrmAnalisImgButtons;
 class TfrmIsmerDLG;
+class TImportMenu;
 class TIsmerDialogAction;
 class TMeasuringActions;
 class TMPRActions;
@@ -41,10 +43,11 @@ public:
 
     TIsobrList &Images() { return FIsobrList; }
     const TViewerActions &Actions() const { return FActions; }
+    TImportMenu &ImportMenu() { return *ppmImportFiles; }
     TfrmPanelImageAll &ImagesPanel() { return *FPanelIsobr; }
     // For whoever but the loader has added images to the list or taken some out. What shows the
     // list follows, whatever the view mode.
-    void ImageListChanged() { FPanelIsobr->ReLoadPanelImageAll(); }
+    void ImageListChanged();
     // Before its window closes. False when the user goes on with the images.
     bool QueryClose();
     bool IsLoading();
@@ -52,6 +55,12 @@ public:
     // the list refuses it.
     bool ImportIsobr(const IIsobr &image);
     void SetNewImageNumbers(TIsobr &image) const; // behind those of the list
+    // Those of its header, as far as it has them.
+    void SetImportedImageNumbers(TIsobr &image) const;
+    const TdtmAnalisIMG &DataModule() const { return FDataModule; }
+    TAnalisIsobrMode Mode() const { return FReshim; }
+    // A line above the images, for who would take a part for the whole. Nothing without lines.
+    void ShowLeftOut(const QString &title, const QStringList &lines);
     std::intptr_t WMMessageForm(const TFormMessage &message);
 
     void ImageChanged(TPanelImage *panel, std::uint8_t flags) override;
@@ -98,11 +107,11 @@ private:
     void CreatePanels(const TPanelsConfig &layout);
     void CreateButtons(QWidget &images);
     void CreateButtonsMenus();
+    void CreateExchangeMenus();
     void SaveSettings();
     void StartLoadImages();
     void StopLoadImages();
     void ImageLoaded(const IIsobr &image);
-    void ShowLeftOut(const QString &title, const QStringList &lines);
 
     bool ShowsProtocols(const TImagesProtocolIDList &protocols) const;
 
@@ -116,12 +125,15 @@ private:
     TAnalisIsobrMode FReshim;
     const TImagesProtocolIDList FProtocolIsslDataList;
     TIsobrList FIsobrList;
-    QLabel *FLeftOut = nullptr; // what the last load could not bring
+    QLabel *FLeftOut = nullptr;  // what the last load could not bring
+    bool FNothingToShow = false; // is what it says
     TStatusLine *FStatusLine = nullptr;
     TViewerActions FActions;
     std::unique_ptr<TIsmerDialogAction> FIsmerDialog; // null while the panels are made and deleted
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
     TSetupMenu *ppmSetup = nullptr;
+    TImportMenu *ppmImportFiles = nullptr;
+    TExportMenu *ppmExportIsobr = nullptr;
     TfrmAnalisImgButtons *frmAnalisImgButtons = nullptr;
     TButtonsBand *FButtonsBand = nullptr;
     std::unique_ptr<TMeasuringActions> FMeasuringActions;

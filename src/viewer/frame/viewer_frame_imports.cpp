@@ -1,6 +1,7 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "archive/local_images.h"
+#include "dicom/dataset.h"
 
 #include <QScopeGuard>
 
@@ -18,7 +19,7 @@ TImagesProtocolData2 MadeStudy(const TIsobr &image)
     study.DateTimeIssl = NowDateTime();
     study.PatientDateOfBirth = std::floor(study.DateTimeIssl);
     study.PatientSex = u'М';
-    study.StudyUID = "1.1.1";
+    study.StudyUID = NoStudyUID;
     return study;
 }
 
@@ -29,6 +30,30 @@ void TframeAnalisIsobr::SetNewImageNumbers(TIsobr &image) const
     TIsobrDataID id = image.DataID();
     id.NumberSerii = image.IsKino() ? FIsobrList.LastNumberKino() + 1 : FIsobrList.LastNumberSerii();
     id.NumberIsobr = image.IsKino() ? 1 : FIsobrList.LastNumberIsobr() + 1;
+    image.SetDataID(id);
+}
+
+void TframeAnalisIsobr::SetImportedImageNumbers(TIsobr &image) const
+{
+    SetNewImageNumbers(image);
+    TIsobrDataID id = image.DataID();
+    id.DateTime = NowDateTime();
+    if (const TDicomDataset *const header = image.DicomDataset()) {
+        const auto has = [header](std::uint16_t element) {
+            const TDicomAttribute *const number = header->Attributes().GetItem(0x0020, element);
+            return number && number->GetCount() > 0;
+        };
+        TIsobrDataID own;
+        image.GetDICOMNumberSeriiImageDateTime(own.NumberSerii, own.NumberIsobr, own.DateTime);
+        if (has(0x0011))
+            id.NumberSerii = own.NumberSerii;
+        if (has(0x0013))
+            id.NumberIsobr = own.NumberIsobr;
+        if (std::trunc(own.DateTime) != 0)
+            id.DateTime = own.DateTime;
+        else if (header->StudyDate() != 0)
+            id.DateTime = JoinDateAndTime(header->StudyDate(), header->StudyTime());
+    }
     image.SetDataID(id);
 }
 

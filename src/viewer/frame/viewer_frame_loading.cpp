@@ -140,6 +140,15 @@ void TframeAnalisIsobr::ImageLoaded(const IIsobr &image)
     Step(*FStatusLine->ImageProgress);
 }
 
+void TframeAnalisIsobr::ImageListChanged()
+{
+    if (FNothingToShow && FIsobrList.Count() > 0) {
+        FNothingToShow = false;
+        FLeftOut->hide();
+    }
+    FPanelIsobr->ReLoadPanelImageAll();
+}
+
 void TframeAnalisIsobr::ShowLeftOut(const QString &title, const QStringList &lines)
 {
     constexpr int shown = 3; // the images need the room
@@ -147,7 +156,7 @@ void TframeAnalisIsobr::ShowLeftOut(const QString &title, const QStringList &lin
         return;
     QStringList text = QStringList(title) + lines.mid(0, shown);
     if (lines.size() > shown)
-        text += QString("и ещё исследований: %1").arg(lines.size() - shown);
+        text += QString("и ещё: %1").arg(lines.size() - shown);
     FLeftOut->setText(text.join('\n'));
     FLeftOut->setToolTip("<p style='white-space:pre'>" + lines.join('\n').toHtmlEscaped());
     FLeftOut->show();
@@ -156,7 +165,8 @@ void TframeAnalisIsobr::ShowLeftOut(const QString &title, const QStringList &lin
 void TframeAnalisIsobr::LoadThreadDone(ThxThreadMessageDlg &thread)
 {
     thread.Synchronize([this] {
-        if (FIsobrList.Count() == 0 && FLeftOut->isHidden())
+        FNothingToShow = FIsobrList.Count() == 0 && FLeftOut->isHidden();
+        if (FNothingToShow)
             ShowLeftOut("Нет изображений для просмотра.", {"Папка: " + ProgramFolder()});
     });
     const std::scoped_lock lock(FImgLoadCritSect);

@@ -53,6 +53,9 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actDeleteIsmer", Command, "delete_measurements", "Удаление измерений"},
     {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},
     {"actMPRSave", Command, "mpr_save", "Запись серии MPR в локальную БД"},
+    {"actImport", Command, "import", "Импорт изображений"},
+    {"actExport", Command, "export", "Экспорт изображений"},
+    {"actSaveCD", Command, "disc", "Запись на CD"},
     {"actSetup", Command, "settings", "Установки (настройки)"},
 }};
 

@@ -42,12 +42,15 @@ enum TViewerAction : std::uint8_t {
     actDeleteIsmer,
     actMPR,
     actMPRSave,
+    actImport,
+    actExport,
+    actSaveCD,
     actSetup,
     ViewerActionCount
 };
 
 // An action is enabled while nothing disables it.
-enum TDisablingReason : std::uint8_t { drNoImage = 1, drViewMode = 2 };
+enum TDisablingReason : std::uint8_t { drNoImage = 1, drViewMode = 2, drWindowMode = 4 };
 
 class TViewerActions {
 public:

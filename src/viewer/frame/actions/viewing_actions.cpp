@@ -2,11 +2,10 @@
 
 #include "foundation/application.h"
 #include "foundation/theme.h"
+#include "foundation/wait_cursor.h"
 #include "viewer/frame/actions/images_layout.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/viewing_area.h"
-
-#include <QApplication>
 
 namespace {
 
@@ -16,15 +15,6 @@ void SetIcon(QAction &action, const char *name)
 {
     action.setIcon(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(name)));
 }
-
-// Of a whole series, whose pixels are read for it.
-class TWaitCursor {
-public:
-    TWaitCursor() { QApplication::setOverrideCursor(Qt::WaitCursor); }
-    ~TWaitCursor() { QApplication::restoreOverrideCursor(); }
-    TWaitCursor(const TWaitCursor &) = delete;
-    TWaitCursor &operator=(const TWaitCursor &) = delete;
-};
 
 } // namespace
 
@@ -217,6 +207,6 @@ void TViewingActions::ViewModeChanged(bool entered)
     }
     for (const TViewerAction action :
          {actSetImagesRowCol, actSliceLine, actSinchroScroll, act3DCursor, actRotate90, actMirror,
-          actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase})
+          actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase, actImport, actSaveCD})
         FActions.SetDisabled(action, drViewMode, entered);
 }

@@ -1,22 +1,13 @@
 #include "dicom/new_uid.h"
+#include "foundation/wait_cursor.h"
 #include "image_model/image/study_item.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/update_pause.h"
 #include "viewer/panels/viewing_area.h"
 
-#include <QGuiApplication>
-
 #include <algorithm>
 
 namespace {
-
-class TWaitCursor {
-public:
-    TWaitCursor() { QGuiApplication::setOverrideCursor(Qt::WaitCursor); }
-    ~TWaitCursor() { QGuiApplication::restoreOverrideCursor(); }
-    TWaitCursor(const TWaitCursor &) = delete;
-    TWaitCursor &operator=(const TWaitCursor &) = delete;
-};
 
 constexpr TMPRtype ImageTypes[] = {mprAxial, mprSagital, mprCoronar}; // by TPanelTypeMPR
 

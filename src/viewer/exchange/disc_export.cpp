@@ -1,0 +1,96 @@
+#include "viewer/exchange/disc_export.h"
+
+#include "foundation/message_dialog.h"
+#include "foundation/run_program.h"
+#include "platform/errors.h"
+#include "platform/folders.h"
+#include "platform/paths.h"
+#include "viewer/exchange/image_export.h"
+#include "viewer/exchange/study_package_export.h"
+#include "viewer/panels/panel_image.h"
+
+#include <QDir>
+#include <QFileDialog>
+#include <QFileInfo>
+
+namespace {
+
+const QString FolderName = "WriteCDImg";
+
+// The program that we started last. Numbers of processes are used again, so what runs counts too.
+struct TDiscWriter {
+    qint64 ID = 0;
+    QString Program;
+
+    static QString ProgramOf(qint64 id) { return QFileInfo(QString("/proc/%1/exe").arg(id)).symLinkTarget(); }
+    void Start(const QString &program, const QString &folder)
+    {
+        ID = RunProgram(program, {folder});
+        Program = ProgramOf(ID);
+    }
+    bool IsRunning() const { return !Program.isEmpty() && ProgramOf(ID) == Program; }
+};
+
+TDiscWriter &DiscWriter()
+{
+    static TDiscWriter writer;
+    return writer;
+}
+
+void MakeFolder(const QString &folder)
+{
+    if (!QDir().mkpath(folder))
+        throw EFileError("Не удалось создать папку \"" + folder.toStdString() + '"');
+}
+
+// An empty one of the user's. Empty text: none.
+QString ChooseEmptyFolder(TPanelImage &panel)
+{
+    const QString chosen =
+        QFileDialog::getExistingDirectory(panel.window(), "Папка для записи исследований на CD/DVD");
+    if (chosen.isEmpty() || QDir(chosen).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
+        return chosen;
+    QString folder = chosen + '/' + FolderName;
+    for (int i = 2; QFileInfo::exists(folder); ++i)
+        folder = QString("%1/%2 %3").arg(chosen, FolderName, QString::number(i));
+    MakeFolder(folder);
+    return folder;
+}
+
+} // namespace
+
+void SaveImagesToCD(TPanelImage &panel, TLexemImages &lexems, const QByteArray &protocolDocument)
+{
+    const std::vector<IIsobr> images = ImagesForDisc(panel);
+    if (images.empty())
+        return;
+    if (DiscWriter().IsRunning()) {
+        ShowMessageDlg("Предыдущая запись на CD не завершена.\r\n"
+                       "Дождитесь завершения записи и выйдите из программы записи.",
+                       mtInformation, {mbOK});
+        return;
+    }
+    QString program = FindProgramBeside("hxDiskRecorder");
+    if (program.isEmpty())
+        program = FindProgramBeside("zulCDWriter");
+    const QString folder = program.isEmpty() ? ChooseEmptyFolder(panel) : DataFolder() + '/' + FolderName;
+    if (folder.isEmpty())
+        return;
+    if (!program.isEmpty()) {
+        MakeFolder(folder);
+        ClearFolderTree(folder);
+    }
+    try {
+        WriteStudyPackage(folder, images, lexems, protocolDocument);
+    } catch (...) {
+        ClearFolderTree(folder); // nobody takes a part for the whole
+        throw;
+    }
+    if (!program.isEmpty())
+        DiscWriter().Start(program, folder);
+    else
+        ShowMessageDlg(QString("Исследования записаны в папку \"%1\".\r\n"
+                               "Запишите её содержимое на CD/DVD.")
+                           .arg(folder),
+                       mtInformation, {mbOK});
+}

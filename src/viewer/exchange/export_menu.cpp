@@ -1,0 +1,79 @@
+#include "viewer/exchange/export_menu.h"
+
+#include "foundation/application.h"
+#include "viewer/exchange/disc_export.h"
+#include "viewer/exchange/image_export.h"
+#include "viewer/frame/frame_settings.h"
+#include "viewer/frame/viewer_frame.h"
+
+#include <QFileDialog>
+
+#include <algorithm>
+
+namespace {
+
+const QStringList SaveFilters = {"Файлы изображений (*.bmp)", "Файлы изображений (*.jpg)",
+                                 "Файлы изображений (*.tif)", "Файлы изображений DICOM (*.dcm)",
+                                 "Файлы кино (*.avi)"};
+
+QString SuffixOf(const QString &filter)
+{
+    return filter.section("*.", 1).chopped(1);
+}
+
+} // namespace
+
+TExportMenu::TExportMenu(TframeAnalisIsobr &frame) : QMenu(&frame), FFrame(frame)
+{
+    ConnectHandler(addAction("Экспорт в форматы bmp, jpg, tif, dcm, avi"), &QAction::triggered, this,
+                   &TExportMenu::ExportToFiles);
+    ConnectHandler(addAction("Экспорт в формат DICOMDIR"), &QAction::triggered, this,
+                   &TExportMenu::ExportToDICOMDIR);
+}
+
+void TExportMenu::ExportToFiles()
+{
+    static QString lastFolder;
+    int &filter = FrameSettings().SaveFilterIndexExport; // counts from 1
+    QFileDialog dialog(&FFrame, "Экспорт изображений", lastFolder);
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.setOption(QFileDialog::DontConfirmOverwrite); // the export asks
+    dialog.setNameFilters(SaveFilters);
+    ConnectHandler(&dialog, &QFileDialog::filterSelected, &dialog,
+                   [&dialog](const QString &chosen) { dialog.setDefaultSuffix(SuffixOf(chosen)); });
+    const QString start = SaveFilters[std::clamp<qsizetype>(filter - 1, 0, SaveFilters.size() - 1)];
+    dialog.selectNameFilter(start);
+    dialog.setDefaultSuffix(SuffixOf(start));
+    if (dialog.exec() != QDialog::Accepted)
+        return;
+    lastFolder = dialog.directory().absolutePath();
+    filter = static_cast<int>(SaveFilters.indexOf(dialog.selectedNameFilter())) + 1;
+    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
+        ExportImages(*panel, dialog.selectedFiles().front());
+}
+
+void TExportMenu::ExportToDICOMDIR()
+{
+    if (!IsLoaded())
+        return;
+    const QString folder = QFileDialog::getExistingDirectory(&FFrame, "Выбор папки DICOMDIR");
+    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel(); panel && !folder.isEmpty())
+        SaveImagesDICOMDIR(*panel, folder);
+}
+
+void TExportMenu::SaveCD()
+{
+    if (!IsLoaded())
+        return;
+    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
+        SaveImagesToCD(*panel, FFrame.DataModule().LexemIMG(), {});
+}
+
+// Else a disc would lack images, and nobody would know.
+bool TExportMenu::IsLoaded()
+{
+    if (!FFrame.IsLoading())
+        return true;
+    ShowMessageDlg("Загрузка изображений не завершена. Подождите.", mtInformation, {mbOK});
+    return false;
+}

@@ -1,0 +1,197 @@
+#include "viewer/exchange/image_export.h"
+
+#include "dicom/dicomdir_records.h"
+#include "foundation/message_dialog.h"
+#include "foundation/wait_cursor.h"
+#include "foundation/work_progress.h"
+#include "platform/code_page.h"
+#include "platform/errors.h"
+#include "platform/exception_text.h"
+#include "platform/folders.h"
+#include "viewer/panels/panel_image.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QFileInfo>
+
+#include <algorithm>
+
+namespace {
+
+bool HasSelection(const TPanelImage &panel)
+{
+    return panel.ActiveImage() && panel.ActiveImage()->Selected();
+}
+
+bool MayReplace(const QString &fileName)
+{
+    const QFileInfo file(fileName);
+    return !file.exists()
+           || ShowMessageDlg(QString("Файл \"%1\" существует на диске.\r\nЗаменить?").arg(file.fileName()),
+                             mtConfirmation, {mbYes, mbCancel})
+                  == mrYes;
+}
+
+// Yes: written, or the user does without it.
+int TryExport(const QString &fileName, TMsgDlgButtons buttons, const std::function<void()> &write)
+{
+    for (;;) {
+        try {
+            const TWaitCursor wait;
+            write();
+            return mrYes;
+        } catch (const std::exception &) {
+            const int answer =
+                ShowMessageDlg(QString("Ошибка экспорта изображения в файл \"%1\".\r\n%2\r\nПовторить?")
+                                   .arg(fileName, CurrentExceptionText()),
+                               mtConfirmation, buttons);
+            if (answer != mrYes)
+                return answer;
+        }
+    }
+}
+
+// Names of the form x01.jpg, x02.jpg, ... that no file has.
+class TNumberedNames {
+public:
+    TNumberedNames(const QString &fileName, int count)
+        : FFile(fileName),
+          FDigits(count < 100    ? 2
+                  : count < 1000 ? 3
+                                 : 4)
+    {
+    }
+
+    QString Next()
+    {
+        QString name;
+        do {
+            name = FFile.path() + '/' + FFile.completeBaseName()
+                   + QString("%1").arg(++FNumber, FDigits, 10, QChar('0')) + '.' + FFile.suffix();
+        } while (QFileInfo::exists(name));
+        return name;
+    }
+
+private:
+    const QFileInfo FFile;
+    const int FDigits;
+    int FNumber = 0;
+};
+
+class TImageWriter {
+public:
+    explicit TImageWriter(const QString &fileName)
+        : FAsShown(QStringList{"bmp", "jpg", "jpeg", "tif", "tiff"}.contains(QFileInfo(fileName).suffix(),
+                                                                             Qt::CaseInsensitive))
+    {
+    }
+
+    bool AsShown() const { return FAsShown; }
+    void Write(TImageView &view, const QString &fileName) const
+    {
+        if (FAsShown)
+            view.SaveViewToFile(fileName);
+        else
+            view.IsobrView()->SaveToFile(fileName);
+    }
+
+private:
+    const bool FAsShown;
+};
+
+// The active view shows each image in turn, and afterwards what it showed before.
+void ExportPanelSelectedImages(TPanelImage &panel, const TImageWriter &writer, TNumberedNames &names)
+{
+    TImageView *const view = panel.ActiveImage() ? panel.ActiveImage() : panel.ImageView(0);
+    const int shown = view->IsobrIndex();
+    const std::shared_ptr<void> restore(nullptr, [&](void *) { view->SetIsobrIndex(shown); });
+    for (int i = 0; i < panel.IsobrListPanel().Count(); ++i) {
+        if (!panel.IsobrListPanel().Items(i)->IsobrPanelData.Selected)
+            continue;
+        const QString fileName = names.Next();
+        const int answer = TryExport(fileName, {mbYes, mbNo, mbCancel}, [&] {
+            view->SetIsobrIndex(i);
+            writer.Write(*view, fileName);
+        });
+        if (answer == mrCancel)
+            return;
+    }
+}
+
+int SelectedCount(const TPanelImage &panel)
+{
+    int count = 0;
+    for (int i = 0; i < panel.IsobrListPanel().Count(); ++i)
+        count += panel.IsobrListPanel().Items(i)->IsobrPanelData.Selected;
+    return count;
+}
+
+std::vector<TPanelImage *> PanelsWith(TPanelImage &panel)
+{
+    return panel.PanelImageOwner() ? panel.PanelImageOwner()->ImagePanels() : std::vector{&panel};
+}
+
+std::vector<IIsobr> LoadedImages(const TPanelImage &panel)
+{
+    TIsobrList *const list = panel.PanelImageOwner() ? panel.PanelImageOwner()->GetIsobrList() : nullptr;
+    return list ? list->Images() : std::vector<IIsobr>();
+}
+
+} // namespace
+
+void ExportImages(TPanelImage &panel, const QString &fileName)
+{
+    TImageView *const view = panel.ActiveImage();
+    if (!view || !view->IsobrView())
+        return;
+    const TImageWriter writer(fileName);
+    if (!view->Selected()) {
+        if (MayReplace(fileName))
+            TryExport(fileName, {mbYes, mbCancel}, [&] { writer.Write(*view, fileName); });
+        return;
+    }
+    const std::vector<TPanelImage *> panels = PanelsWith(panel);
+    int count = 0;
+    for (const TPanelImage *one : panels)
+        count += SelectedCount(*one);
+    TNumberedNames names(fileName, count);
+    for (TPanelImage *one : panels)
+        ExportPanelSelectedImages(*one, writer, names);
+}
+
+void SaveImagesDICOMDIR(TPanelImage &panel, const QString &path)
+{
+    std::vector<IIsobr> images;
+    if (HasSelection(panel))
+        for (const IIsobrPanelItem &item : panel.GetActiveItemList())
+            images.push_back(item->Isobr);
+    else
+        images = LoadedImages(panel);
+    const QString directoryFile = path + "/DICOMDIR";
+    if (images.empty() || !MayReplace(directoryFile))
+        return;
+
+    const QString folder = QDateTime::currentDateTime().toString("yyMMddHH");
+    if (!QDir(path).mkpath(folder))
+        throw EFileError("Не удалось создать папку \"" + QDir(path).filePath(folder).toStdString() + '"');
+    TDicomDirRecords directory;
+    TWorkProgress progress("Экспорт в формат DICOMDIR", static_cast<int>(images.size()));
+    int number = 0;
+    for (const IIsobr &image : images) {
+        QString name;
+        do {
+            name = QString("%1").arg(++number, 8, 10, QChar('0'));
+        } while (QFileInfo::exists(path + '/' + folder + '/' + name));
+        progress.StepOrCancel(image->GetProtocolPatientName());
+        const TImgRef pixels(*image);
+        directory.AddDicomDirImageRecords(*image->SaveToFileOfBatch(path + '/' + folder + '/' + name),
+                                          ToAnsi(folder + '\\' + name));
+    }
+    directory.SaveToFile(directoryFile);
+    SyncFolder(path);
+}
+
+std::vector<IIsobr> ImagesForDisc(TPanelImage &panel)
+{
+    return HasSelection(panel) ? panel.GetListActiveImages()->Images() : LoadedImages(panel);
+}

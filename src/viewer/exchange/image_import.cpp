@@ -1,0 +1,138 @@
+#include "viewer/exchange/image_import.h"
+
+#include "dicom/dataset.h"
+#include "foundation/message_dialog.h"
+#include "platform/byte_text.h"
+#include "platform/code_page.h"
+#include "platform/exception_text.h"
+#include "platform/paths.h"
+#include "viewer/frame/viewer_frame.h"
+
+#include <QFileInfo>
+
+#include <algorithm>
+
+namespace {
+
+constexpr int ErrorsShown = 10;
+constexpr int RecordInUse = 0xFFFF;
+
+// Of a record that stands for an image; empty for all others.
+QString ReferencedFileID(const TDicomAttributes &record)
+{
+    const std::string type = record.GetString(0x0004, 0x1430);
+    const TDicomAttribute *const inUse = record.GetItem(0x0004, 0x1410);
+    if (FromAnsi(type).trimmed().toUpper() != "IMAGE"
+        || (inUse && (inUse->GetAsInteger() & 0xFFFF) != RecordInUse))
+        return {};
+    return FromAnsi(record.GetString(0x0004, 0x1500));
+}
+
+// The directory may name what lies beside it and below, nothing else.
+bool StaysInFolder(const QString &fileID)
+{
+    return std::ranges::none_of(fileID.split('\\'), [](const QString &part) {
+        return part.isEmpty() || part == ".." || part.contains('/') || part.contains(':');
+    });
+}
+
+// False when the user wants no more.
+bool GoesOnBehind(const QString &fileName, bool isLast)
+{
+    const QString text = QString("Ошибка открытия файла \"%1\"\r\n%2").arg(fileName, CurrentExceptionText());
+    if (!isLast)
+        return ShowMessageDlg(text + "\r\nПродолжить?", mtError, {mbYes, mbCancel}) == mrYes;
+    ShowMessageDlg(text, mtError, {mbOK});
+    return true;
+}
+
+} // namespace
+
+TImageImport::TImageImport(TframeAnalisIsobr &frame, int fileCount)
+    : FFrame(frame), FProgress("Импорт изображений", fileCount)
+{
+}
+
+bool TImageImport::Import(const std::function<void(TIsobr &)> &read)
+{
+    const auto image = std::make_shared<TIsobr>();
+    read(*image);
+    if (image->DicomImageDataType() == ditOther)
+        return false;
+    FFrame.SetImportedImageNumbers(*image);
+    if (!FFrame.ImportIsobr(image))
+        return false;
+    if (!FFirstImage)
+        FFirstImage = image;
+    return true;
+}
+
+bool TImageImport::ImportImageFile(const QString &fileName)
+{
+    FStopped = !FProgress.Step(fileName);
+    if (FStopped)
+        return false;
+    try {
+        return Import([&](TIsobr &image) {
+            if (fileName.endsWith(".IMG", Qt::CaseInsensitive)) {
+                QString mode;
+                image.LoadFromFileImg(fileName, tpGray, mode);
+            } else {
+                image.LoadFromFile(fileName);
+            }
+        });
+    } catch (const std::exception &) {
+        FErrors += QString("Ошибка импорта файла %1.\r\n%2").arg(fileName, CurrentExceptionText());
+        return false;
+    }
+}
+
+bool TImageImport::ImportDICOMDIR(const QString &fileName, bool isLastFile)
+{
+    TDicomDataset directory;
+    try {
+        directory.LoadFromFile(fileName, false);
+    } catch (const std::exception &) {
+        return GoesOnBehind(fileName, isLastFile);
+    }
+    const TDicomAttribute *const records = directory.Attributes().GetItem(0x0004, 0x1220);
+    const int count = records ? records->GetCount() : 0;
+    const QString folder = QFileInfo(fileName).absolutePath();
+    FProgress.AddSteps(count);
+    for (int i = 0; i < count; ++i) {
+        const QString fileID = ReferencedFileID(*records->GetAttributes(i));
+        FStopped = !FProgress.Step(fileID);
+        if (FStopped)
+            break;
+        const QString path = StaysInFolder(fileID) ? LocalPath(fileID, folder) : QString();
+        if (!QFileInfo(path).isFile()) {
+            if (!fileID.isEmpty())
+                FMissing += fileID;
+            continue;
+        }
+        try {
+            Import([&path](TIsobr &image) { image.LoadFromFileDicom(path); });
+        } catch (const std::exception &) {
+            if (!GoesOnBehind(path, i == count - 1))
+                break;
+        }
+    }
+    return true;
+}
+
+void TImageImport::Finish()
+{
+    FProgress.Hide();
+    if (FFirstImage) {
+        FFrame.ImageListChanged();
+        if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
+            panel->SetVisibleSerii(FFrame.Images(), FFirstImage->SeriesID());
+    }
+    FFrame.ShowLeftOut("Импортированы не все изображения. Не найдены файлы:", FMissing);
+    if (FErrors.isEmpty())
+        return;
+    QString text = FErrors.mid(0, ErrorsShown).join("\r\n\r\n");
+    if (FErrors.size() > ErrorsShown)
+        text += QString("\r\n\r\nИ ещё файлов с ошибками: %1.").arg(FErrors.size() - ErrorsShown);
+    ShowMessageDlg(text, mtError, {mbOK});
+}

@@ -1,0 +1,157 @@
+#include "viewer/exchange/import_menu.h"
+
+#include "foundation/application.h"
+#include "foundation/settings_file.h"
+#include "platform/folders.h"
+#include "platform/paths.h"
+#include "viewer/exchange/image_import.h"
+#include "viewer/frame/frame_settings.h"
+#include "viewer/frame/viewer_frame.h"
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFileDialog>
+#include <QFileInfo>
+
+namespace {
+
+// Qt takes blanks for the separators. Files straight from a device have no extension.
+const QStringList OpenFilters = {
+    "Все файлы изображений (*.bmp *.jpg *.jpeg *.tif *.tiff *.img *.g?? *.dcm *.stl *.avi DICOMDIR)",
+    "Файлы изображений (*.bmp)",
+    "Файлы изображений (*.jpg *.jpeg)",
+    "Файлы МРТ (Россия) или ГАММА камера (*.img)",
+    "Гамма камера (*.g?\?)",
+    "Файлы изображений DICOM (*.dcm)",
+    "Файлы изображений (*.tif *.tiff)",
+    "Файлы пульмоскана (*.stl)",
+    "Файлы кино (*.avi)",
+    "Файлы изображений DICOMDIR (DICOMDIR)",
+    "Все файлы (*)"};
+
+struct TOpenDialogMemory {
+    QString Folder, Filter;
+};
+
+// Of all windows.
+TOpenDialogMemory &LastOpened()
+{
+    static TOpenDialogMemory memory;
+    return memory;
+}
+
+// Links to folders are not followed: one that leads upwards would never end.
+QStringList FilesBelow(const QString &folder)
+{
+    QStringList files;
+    QDirIterator all(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+    while (all.hasNext())
+        files += all.next();
+    files.sort();
+    return files;
+}
+
+// What was not taken over stays, and the folders that hold it.
+void DeleteImported(const QString &folder, const QStringList &files)
+{
+    for (const QString &file : files)
+        QFile::remove(file);
+    const QString root = QDir(folder).absolutePath();
+    for (const QString &file : files)
+        for (QString below = QFileInfo(file).absolutePath(); below != root && QDir().rmdir(below);)
+            below = QFileInfo(below).absolutePath();
+}
+
+} // namespace
+
+TImportMenu::TImportMenu(TframeAnalisIsobr &frame)
+    : QMenu(&frame),
+      FFrame(frame),
+      mnuImportFromFolder(new QMenu("Импорт изображений из папки", this)),
+      mnuImportFolderDef(mnuImportFromFolder->addAction("Папка импорта")),
+      mnuImportFolderDelete(mnuImportFromFolder->addAction("Очищать папку после импорта"))
+{
+    ConnectHandler(addAction("Импорт файлов"), &QAction::triggered, this, &TImportMenu::mnuImportFilesClick);
+    ConnectHandler(addAction("Импорт папки"), &QAction::triggered, this, &TImportMenu::mnuImportFolderClick);
+    mnuImportFolderDelete->setCheckable(true);
+    ConnectHandler(mnuImportFolderDef, &QAction::triggered, this, &TImportMenu::mnuImportFolderDefClick);
+    ConnectHandler(mnuImportFolderDelete, &QAction::triggered, this, [this](bool checked) {
+        FrameSettings().DeleteFolderAfterImport = checked;
+        FrameSettings().SaveImportFolder(FFrame.DataModule().ConfigFileName());
+    });
+    ConnectHandler(mnuImportFromFolder, &QMenu::aboutToShow, this, [this] {
+        const QString folder = FrameSettings().ImportFolderDefault;
+        mnuImportFolderDef->setText("Папка импорта: "
+                                    + (folder.isEmpty() ? "не задана" : QString(folder).replace('&', "&&")));
+        mnuImportFolderDelete->setChecked(FrameSettings().DeleteFolderAfterImport);
+    });
+}
+
+void TImportMenu::ImportFiles(const QStringList &files)
+{
+    FFrame.Images().AddNewSeries();
+    TImageImport import(FFrame, static_cast<int>(files.size()));
+    for (const QString &file : files) {
+        if (QFileInfo(file).fileName().toUpper() != "DICOMDIR")
+            import.ImportImageFile(file);
+        else if (!import.ImportDICOMDIR(file, file == files.back()))
+            break;
+        if (import.Stopped())
+            break;
+    }
+    import.Finish();
+}
+
+void TImportMenu::ImportFolder(const QString &folder)
+{
+    const QStringList files = FilesBelow(folder);
+    TImageImport import(FFrame, static_cast<int>(files.size()));
+    QStringList imported;
+    for (const QString &file : files) {
+        if (import.ImportImageFile(file))
+            imported += file;
+        if (import.Stopped())
+            break;
+    }
+    const TFrameSettings &settings = FrameSettings();
+    if (FFrame.Mode() == raRedakt && settings.DeleteFolderAfterImport
+        && folder == settings.ImportFolderDefault)
+        DeleteImported(folder, imported);
+    import.Finish();
+}
+
+void TImportMenu::mnuImportFilesClick()
+{
+    TOpenDialogMemory &last = LastOpened();
+    QFileDialog dialog(&FFrame, "Импорт файлов", last.Folder);
+    dialog.setFileMode(QFileDialog::ExistingFiles);
+    dialog.setNameFilters(OpenFilters);
+    if (!last.Filter.isEmpty())
+        dialog.selectNameFilter(last.Filter);
+    if (dialog.exec() != QDialog::Accepted)
+        return;
+    last = {dialog.directory().absolutePath(), dialog.selectedNameFilter()};
+    ImportFiles(dialog.selectedFiles());
+}
+
+QString TImportMenu::ChooseFolder(const QString &start)
+{
+    return QFileDialog::getExistingDirectory(&FFrame, "Выбор папки импорта изображений", start,
+                                             QFileDialog::ShowDirsOnly | QFileDialog::ReadOnly);
+}
+
+void TImportMenu::mnuImportFolderClick()
+{
+    const QString start = FrameSettings().ImportFolderDefault;
+    if (const QString folder = ChooseFolder(start.isEmpty() ? ProgramFolder() : start); !folder.isEmpty())
+        ImportFolder(folder);
+}
+
+void TImportMenu::mnuImportFolderDefClick()
+{
+    const QString folder = ChooseFolder(FrameSettings().ImportFolderDefault);
+    if (folder.isEmpty())
+        return;
+    FrameSettings().ImportFolderDefault = folder;
+    FrameSettings().SaveImportFolder(FFrame.DataModule().ConfigFileName());
+}

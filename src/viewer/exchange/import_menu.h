@@ -1,0 +1,26 @@
+#pragma once
+
+#include <QMenu>
+
+class TframeAnalisIsobr;
+
+// Brings the user's own files into a viewer window.
+class TImportMenu : public QMenu {
+public:
+    explicit TImportMenu(TframeAnalisIsobr &frame);
+
+    void ImportFiles(const QStringList &files); // DICOMDIRs stand for the images that they list
+    void ImportFolder(const QString &folder);   // and those below it
+    QMenu *FolderMenu() { return mnuImportFromFolder; }
+
+private:
+    void mnuImportFilesClick();
+    void mnuImportFolderClick();
+    void mnuImportFolderDefClick();
+    QString ChooseFolder(const QString &start); // empty: none
+
+    TframeAnalisIsobr &FFrame;
+    QMenu *const mnuImportFromFolder;
+    QAction *const mnuImportFolderDef;
+    QAction *const mnuImportFolderDelete;
+};

@@ -1,0 +1,114 @@
+#include "viewer/exchange_window.h"
+
+#include "image_model/formats/dicom_export.h"
+#include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/measuring_tools/text_label.h"
+#include "platform/code_page.h"
+#include "support/dialog_answers.h"
+#include "support/files.h"
+#include "support/programs.h"
+#include "viewer/exchange/image_export.h"
+#include "viewer/exchange/study_package_export.h"
+
+#include <QDirIterator>
+
+namespace {
+
+class ImageExport : public ExchangeWindow {
+protected:
+    void SetUp() override
+    {
+        OpenEmpty();
+        Frame().ImportMenu().ImportFiles({MakeFile("a", 1), MakeFile("b", 2), MakeFile("c", 1, 2)});
+    }
+    void WritePackage()
+    {
+        WriteStudyPackage(Package.path(), Frame().Images().Images(), DataModule.LexemIMG(), "a protocol");
+    }
+    void OpenPackage()
+    {
+        delete Window;
+        OpenEmpty();
+    }
+};
+
+} // namespace
+
+// Files from elsewhere all belong to study 1 of card 1.
+TEST_F(ImageExport, APackageOpensWithTheSamePatientsPicturesAndMeasurements)
+{
+    const IIsobr first = Frame().Images().Items(0);
+    first->Rotate90(rtmRight);
+    first->MeasuringToolList().Add(std::make_unique<ThxMeasuringLabel>());
+    const double scale = 0.25;
+    first->SetScaleX(scale);
+    WritePackage();
+    OpenPackage();
+    ASSERT_EQ(Frame().Images().Count(), 3);
+    EXPECT_EQ(Frame().Images().ProtocolCount(), 2);
+    ExpectEachUnderItsPatient();
+    const IIsobr again = Frame().Images().Items(0);
+    EXPECT_EQ(again->Width(), 8) << "turned once";
+    EXPECT_EQ(again->MeasuringToolList().Count(), 1);
+    EXPECT_EQ(again->ScaleX(), scale);
+    EXPECT_EQ(FileBytes(Package.filePath("protocol.pdf")), "a protocol");
+
+    const QByteArray listed = RunProgram("dcmdump", {Package.filePath("DICOMDIR"), "+P", "0004,1430"});
+    EXPECT_EQ(listed.count("PATIENT"), 2);
+    EXPECT_EQ(listed.count("IMAGE"), 3);
+}
+
+TEST_F(ImageExport, AnAnonymousPackageNamesNobody)
+{
+    Frame().Images().Items(0)->Rotate90(rtmRight); // has its header in the record, too
+    PatientAnonymization = true;
+    WritePackage();
+    PatientAnonymization = false;
+    const QString name = "Щукин";
+    QByteArray iso; // ISO 8859-5
+    for (const QChar letter : name)
+        iso += static_cast<char>(letter.unicode() - 0x0410 + 0xB0);
+    QDirIterator files(Package.path(), QDir::Files, QDirIterator::Subdirectories);
+    int count = 0;
+    while (files.hasNext()) {
+        const QString file = files.next();
+        if (file.endsWith(".exe"))
+            continue; // this test, which has the name
+        ++count;
+        const QByteArray bytes = FileBytes(file);
+        for (const QByteArray &form : {iso, name.toUtf8(), QByteArray::fromStdString(ToAnsi(name))})
+            EXPECT_FALSE(bytes.contains(form)) << file.toStdString();
+    }
+    EXPECT_EQ(count, 8);
+    EXPECT_FALSE(QFile::exists(Package.filePath("protocol.pdf")));
+}
+
+TEST_F(ImageExport, NumberedFilesReplaceNothing)
+{
+    const QTemporaryDir folder;
+    for (const char *name : {"x01.dcm", "x03.dcm"}) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    }
+    Frame().ImagesPanel().SelectAllImages(true);
+    ExportImages(Panel(), folder.filePath("x.dcm"));
+    for (const char *name : {"x02.dcm", "x04.dcm", "x05.dcm"})
+        EXPECT_GT(QFileInfo(folder.filePath(name)).size(), 0) << name;
+    EXPECT_EQ(QFileInfo(folder.filePath("x03.dcm")).size(), 0);
+}
+
+TEST_F(ImageExport, ADirectoryIsReplacedOnlyWhenTheUserAgrees)
+{
+    const QTemporaryDir folder;
+    SaveImagesDICOMDIR(Panel(), folder.path());
+    const QByteArray directory = FileBytes(folder.filePath("DICOMDIR"));
+    EXPECT_FALSE(directory.isEmpty());
+    WhenAsked([](QWidget &dialog) { Click(dialog, "Cancel"); });
+    SaveImagesDICOMDIR(Panel(), folder.path());
+    EXPECT_EQ(FileBytes(folder.filePath("DICOMDIR")), directory);
+
+    OpenPackage();
+    Frame().ImportMenu().ImportFiles({folder.filePath("DICOMDIR")});
+    EXPECT_EQ(Frame().Images().Count(), 3);
+    ExpectEachUnderItsPatient();
+}
