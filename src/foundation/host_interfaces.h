@@ -1,21 +1,105 @@
 #pragma once
 
 #include "platform/date_time.h"
+#include "platform/geometry2d.h"
+#include "platform/window_hub.h"
 
 #include <QString>
-#include <QWidget>
+#include <QStringList>
+#include <QUuid>
+#include <qwindowdefs.h>
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string_view>
+#include <vector>
 
 class QTreeWidgetItem;
+class QWidget;
 class TIBDatabase;
+class TIniFileKIV;
 
 // The contract with a host program that owns the session, the patient records and
 // the tree of reference books. Without a host the module takes the value that each
-// operation names. IID identifies an interface on both sides; the order of the
-// methods is part of the contract.
+// operation names ("alone"). IID identifies an interface on both sides, dynamic_cast asks
+// an object for another one; the order of the methods is part of the contract.
+//
+// Everything runs on the main thread. A host is built with the compiler, the Qt and the
+// headers of the module, and
+// - sets QT_ENABLE_HIGHDPI_SCALING=0 and QT_QPA_PLATFORM=xcb before it makes its application;
+// - catches exceptions in the notify() of its application class, as Qt carries none;
+// - ends with QCoreApplication::quit(), which asks every window, not with exit();
+// - opens the library (image_module) with dlopen and never needs to close it;
+// - keeps the windows that it gets in a QPointer: they delete themselves when closed.
+
+enum TProtocolType : std::uint8_t { ptProtUnknown, ptDiagnost, ptOperacya };
+
+// What a viewer window is opened for.
+enum TAnalisIsobrMode : std::uint8_t {
+    raSmotr,  // a protocol's images, to look at
+    raRedakt, // and to change
+    raNoLoad,
+    raImageViewer,   // the program by itself
+    raDicomQRViewer, // files from a DICOM archive
+    raAtlas,
+    raImageViewerARM,
+    raWEBImageViewer
+};
+
+// The protocols whose images one window shows.
+struct TImagesProtocolID {
+    int DatabaseID = -1; // -1: the host's own; for another GetRISDatabaseNameByID names the connection
+    int PatientCardID = 0, ProtocolID = 0;
+    TProtocolType ProtocolType = ptProtUnknown;
+    bool operator==(const TImagesProtocolID &) const = default;
+};
+using TImagesProtocolIDList = std::vector<TImagesProtocolID>;
+
+struct TProtocolID {
+    int CardID = 0, ProtocolID = 0;
+    bool operator==(const TProtocolID &) const = default;
+};
+using TProtocolIDList = std::vector<TProtocolID>;
+
+struct TProtocolItemForSendDicom {
+    QString PatientName;
+    int CardID = 0, ProtocolID = 0;
+    TProtocolType ProtocolType = ptProtUnknown;
+};
+using TProtocolListForSendDicom = std::vector<TProtocolItemForSendDicom>;
+
+// What the windows of host and module tell each other with WM_MODULE_NOTIFY, and what it
+// carries. A window answers other than 0 when it already shows what it is asked for.
+enum TModuleEvent : int {
+    // The host sends these.
+    meCloseProtocol = 10,       // TProtocolID
+    meNextImage = 23,           // TProtocolID
+    meEditProtocol = 32,        // TProtocolID: its window may change the images from now on
+    meCloseSingleProtocol = 38, // TProtocolID: the window that shows nothing else closes
+    // The host hears this one: images of a protocol were saved.
+    meImagesSaved = 48, // TMessageDataSetImageDBVolumes
+    // The module's own.
+    meShowProtocols = 25,        // TImagesProtocolIDList: the window that shows these comes to the front
+    meOverlayDeleted = 35,       // IIsobr, from which it is gone
+    meOverlayChanged = 36,       // IIsobr
+    meAllOverlaysDeleted = 37,   // IIsobr
+    meVolumeOverlayDeleted = 43, // IIsobr
+    meShowStudies = 44,          // QStringList of study UIDs, as meShowProtocols
+};
+
+struct TMessageDataSetImageDBVolumes {
+    TProtocolType ProtocolType = ptProtUnknown;
+    int CardID = 0, ProtocolID = 0;
+    QString ImageDBVolumes; // the numbers of the volumes that hold the images
+};
+
+// Each side may implement this beside its main object, to hear what the other's windows send.
+class IModuleMessages {
+public:
+    virtual ~IModuleMessages() = default;
+    virtual std::intptr_t ModuleMessage(const TFormMessage &message) = 0;
+};
 
 struct TPatientDataForProtocol {
     QString FullName;
@@ -94,6 +178,212 @@ public:
     virtual QString GetInfoTextEx(int reserved) = 0;
     virtual void ClearReference() = 0;
 };
+
+// A protocol as the host prints it beside the images.
+struct TProtocolDataPrintImages {
+    QString Protocol; // the text
+    QString FontName;
+    int FontSize = 0;
+    TPoint MarginLeftTopMM;
+    double LineInterval = 0;
+    int CardID = 0, ProtocolID = 0;
+    TProtocolType ProtocolType = ptProtUnknown;
+};
+
+// One study to send by e-mail.
+struct TSendEmailData {
+    int DatabaseID = -1, NumberKart = 0, NumberIssl = 0;
+    QString PatientName;
+    TDateTime PatientDateOfBirth = 0;
+    QString PatientSex, StudyType;
+    TDateTime StudyDateTime = 0;
+    QByteArray ProtocolStream; // the protocol as PDF; empty: none
+    QString EmailTo;           // one address or several
+    QString EmailSubject;
+    QStringList EmailContent;
+};
+
+// The account that sends it.
+struct TSendEmailMainData {
+    QString Email, UserName, Password, Host;
+    int Port = 0;
+};
+
+struct TConsultant {
+    std::int32_t ID = 0;
+    QString Name;
+};
+
+struct TConsultantAddress {
+    QString HostName, Description;
+    int Port = 0;
+};
+
+using TDiagnostProtocolType = int; // the host's code for the studies of a workstation
+
+// A protocol's data for a consultant: the host makes it and the module hands it on.
+class ISendKonsultData {
+public:
+    virtual ~ISendKonsultData() = default;
+    virtual void Reserved1() {}
+    virtual void Reserved2() {}
+    virtual void Reserved3() {}
+    virtual void Reserved4() {}
+};
+
+// Puts images into the host's atlas.
+class IAtlasImagesSaveModule {
+public:
+    virtual ~IAtlasImagesSaveModule() = default;
+    // images: "series/image", for a film "K/series", separated by commas.
+    virtual void SaveImages(std::int32_t cardNumber, std::int16_t studyNumber, TProtocolType type,
+                            const QString &images) = 0;
+};
+
+// What the image module asks of its host.
+class IImagesModuleOwner : public IkivModuleOwner2 {
+public:
+    static constexpr std::string_view IID = "{205A9B11-2CEE-4953-A51B-8FCE53E6224E}";
+
+    virtual TDiagnostProtocolType GetDiagnostProtocolType(int workstationID) = 0; // alone: 0
+    // Alone: null.
+    virtual std::shared_ptr<ISendKonsultData>
+    CreateCardProtocolDataForSendKonsult(int cardNumber, int studyNumber, TProtocolType type) = 0;
+    virtual void ProtocolListForConsultationSended(const TProtocolIDList &protocols, TProtocolType type,
+                                                   int consultantID) = 0;
+    virtual void Reserved11() {}
+    // A setting of this workstation in the host's database. Alone: empty, whatever the default.
+    virtual QString GetARMConfig(const QString &section, const QString &key, const QString &defaultText) = 0;
+    virtual QUuid GetDatabaseGUID() = 0;                      // alone: all zero
+    virtual std::vector<TConsultant> GetConsultantList() = 0; // alone: empty
+    // Nothing for an unknown one. Alone: nothing.
+    virtual std::optional<TConsultantAddress> GetConsultantHostPort(int consultantID) = 0;
+    virtual void ShowProtocol(int cardNumber, int protocolNumber, const TPatientDataForProtocol &patient,
+                              TProtocolType type) = 0;
+    // Fills either the record or, setting the flag, `report` with finished pages as PDF. Alone:
+    // both stay as they are.
+    virtual void GetProtocolPrintData(int cardNumber, int protocolNumber, TProtocolType type,
+                                      const TPatientDataForProtocol &patient, TProtocolDataPrintImages &data,
+                                      QByteArray &report, bool &isReport) = 0;
+    // The protocol as a document for a disc with the images. Alone: empty.
+    virtual QByteArray GetProtocolExportWord(const TImagesProtocolID &protocol,
+                                             const TPatientDataForProtocol &patient) = 0;
+    virtual QString GetKlinikaName() = 0; // alone: empty
+    virtual void Reserved20() {}
+    virtual void Reserved21() {}
+    virtual void Reserved22() {}
+    virtual std::shared_ptr<IAtlasImagesSaveModule> GetAtlasImagesSaveModule() = 0; // alone: null
+    virtual void ProtocolPrintered(int cardNumber, int protocolNumber, TProtocolType type) = 0;
+    virtual QString GetRISDatabaseNameByID(int databaseID) = 0; // alone: empty
+    virtual void SendConsultation(const TImagesProtocolIDList &protocols) = 0;
+};
+
+// The module answers these itself, for an atlas.
+class IAtlasModuleOwner : public IkivModuleOwner2 {
+public:
+    static constexpr std::string_view IID = "{7E09A5CA-9B80-48CA-B6E6-56FFCA46BE0C}";
+};
+
+// The names of the host's table of patient cards and of its columns.
+class IKartTableInfo {
+public:
+    virtual ~IKartTableInfo() = default;
+    virtual QString TableName() = 0;
+    virtual QString KeyFieldName() = 0;
+    virtual void Reserved3() {}
+    virtual QString SurnameFieldName() = 0;
+    virtual QString GivenNameFieldName() = 0;
+    virtual QString PatronymicFieldName() = 0;
+    virtual QString BirthDateFieldName() = 0;
+    virtual QString SexFieldName() = 0;
+    virtual QString AddressFieldName() = 0;
+};
+
+class IProtocolTableInfo {
+public:
+    virtual ~IProtocolTableInfo() = default;
+    virtual QString TableName() = 0;
+    virtual QString AreaTableName() = 0;
+};
+
+// What the image atlas asks of the host.
+class IAtlasImagesOwner {
+public:
+    virtual ~IAtlasImagesOwner() = default;
+    virtual QString GetVidIsslName(int numberVidIssl) = 0; // of a kind of study
+    virtual void ShowProtocol(int cardNumber, int protocolNumber, TProtocolType type,
+                              const TPatientDataForProtocol &patient) = 0;
+    virtual std::shared_ptr<IKartTableInfo> GetKartTableInfo() = 0;
+    virtual std::shared_ptr<IProtocolTableInfo> GetProtocolTableInfo() = 0;
+    virtual void Reserved5() {}
+    virtual std::uint8_t GetAtlasEditRight() = 0; // 1 or 2: the sections may be changed
+    // The low 7 bits say whose protocols the user may open. 1: anybody's, 2: the user's own and
+    // nobody's, 3: nobody's; else none.
+    virtual int GetProtocolAccess(TProtocolType type, int numberVidIssl) = 0;
+    virtual void Reserved8() {}
+    virtual void Reserved9() {}
+};
+
+// The viewer inside a window of a fluorography workstation, and what it tells its host.
+class IFrameFluorograph {
+public:
+    virtual ~IFrameFluorograph() = default;
+    virtual void ShowProtocolImages(int numberKartImg, int numberIsslImg) = 0;
+    virtual void SetProtocolList(const TImagesProtocolIDList &protocols) = 0;
+    virtual void SetGammaCorrScales(int grayScale, int inversScale) = 0;
+    virtual void SaveSettings(TIniFileKIV &settings) = 0;
+    virtual bool CanCloseFrame() = 0;
+};
+
+class IFrameFluorographOwner {
+public:
+    virtual ~IFrameFluorographOwner() = default;
+    virtual void ActiveProtocolChanged(int numberKartProt, int numberIsslProt) = 0;
+    // As IImagesModuleOwner::GetProtocolPrintData.
+    virtual void GetProtocolPrintData(int numberKartProt, int numberIsslProt,
+                                      const TPatientDataForProtocol &patient, TProtocolDataPrintImages &data,
+                                      QByteArray &report, bool &isReport) = 0;
+};
+
+// What the module does for its host. The object lives until the application quits.
+class IAnalisImagesModule {
+public:
+    static constexpr std::string_view IID = "{1B9973F2-D46E-46C8-8E2A-0B493BAEEE9C}";
+    virtual ~IAnalisImagesModule() = default;
+
+    // Null when a window shows these protocols already: it comes to the front.
+    virtual QWidget *ShowAnalisImagesForm(TAnalisIsobrMode mode, const TImagesProtocolIDList &protocols,
+                                          TProtocolType type, int workstationID) = 0;
+    // imageDBVolumes: the numbers of the volumes that hold the images, separated by ";".
+    virtual void DeleteProtocolImages(int databaseID, const QString &imageDBVolumes, TProtocolType type,
+                                      int cardID, int protocolID) = 0;
+    virtual void ShowAtlas(std::shared_ptr<IPatientCardClick> cardClick,
+                           std::shared_ptr<IAtlasImagesOwner> owner) = 0;
+    virtual void Reserved1() {}
+    virtual void Reserved2() {}
+    virtual int ShowRemoteVideo() = 0; // how the window was closed
+    virtual int Reserved3() { return 0; }
+    virtual void SendImagesToConsultant() = 0;
+    virtual void CloseDataSets() = 0; // the tables of printers, servers and transliteration are read anew
+    // The frame belongs to `parent` and goes with it.
+    virtual IFrameFluorograph *CreateFluorographFrame(QWidget *parent, const TImagesProtocolIDList &protocols,
+                                                      IFrameFluorographOwner &owner, bool isElectron) = 0;
+    virtual void ShowDICOMPrint() = 0;
+    virtual void ShowLocalDBImageSetup() = 0;
+    virtual QWidget *CreateViewerFrame(int cardID, int protocolID) = 0; // without a parent
+    virtual void ShowQueryRetrieve() = 0;
+    virtual void SendEMail(const TSendEmailData &data, const TSendEmailMainData &account) = 0;
+    virtual bool IsEMailQueueActive() = 0;
+    virtual void ShowEMailQueue() = 0;
+    virtual bool SendProtocolsToDICOMServer(const TProtocolListForSendDicom &protocols) = 0; // closed with OK
+};
+
+// The one function that the library exports, under the name below. Both the owner and the
+// callback may be null. Raises when the application is not ready for the module.
+using TCreateAnalisImagesModule = void(IAnalisImagesModule *&module,
+                                       const std::shared_ptr<IImagesModuleOwner> &owner,
+                                       TChangeReferenceCountCallBackProc changeRefCount);
+inline constexpr char kCreateAnalisImagesModule[] = "CreateAnalisImagesModule";
 
 // The caption of a kind of reference book that the module registers; empty for any other.
 inline QString ModuleKindCaptions(int kind)

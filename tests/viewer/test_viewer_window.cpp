@@ -145,9 +145,9 @@ TEST_F(ViewerWindow, AnswersWhatTheModuleTells)
 {
     Open(3, raSmotr, {{-1, 127, 1, ptDiagnost}});
     WaitForImages();
-    const TImagesProtocolIDList same{{5, 127, 1, ptOperacya}}, other{{-1, 127, 2, ptDiagnost}};
+    const TImagesProtocolIDList same{{-1, 127, 1, ptDiagnost}}, elsewhere{{5, 127, 1, ptDiagnost}};
     EXPECT_NE(BroadcastToForms(WM_MODULE_NOTIFY, meShowProtocols, same), 0);
-    EXPECT_EQ(BroadcastToForms(WM_MODULE_NOTIFY, meShowProtocols, other), 0);
+    EXPECT_EQ(BroadcastToForms(WM_MODULE_NOTIFY, meShowProtocols, elsewhere), 0);
 
     BroadcastToForms(WM_MODULE_NOTIFY, meNextImage, TProtocolID{127, 1});
     BroadcastToForms(WM_MODULE_NOTIFY, meNextImage, TProtocolID{127, 2});

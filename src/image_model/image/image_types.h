@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/host_interfaces.h"
 #include "image_model/geometry/geometry3d.h"
 #include "image_model/geometry/view_area.h"
 #include "platform/byte_stream.h"
@@ -24,7 +25,6 @@ enum TPaletteType : std::uint8_t {
     tpRedYellow,
     tpCustom
 };
-enum TProtocolType : std::uint8_t { ptProtUnknown, ptDiagnost, ptOperacya };
 enum TldbImageState : std::uint8_t { isSavedToServer, isImportedTemporary };
 enum TPhotometricInterpretation : std::uint8_t {
     piUnknown,
@@ -256,14 +256,6 @@ struct TWindowWCData {
     int WWidth = 0, WCenter = 0, WWidth2 = 0, WCenter2 = 0;
 };
 using TWindowWCDataList = std::vector<TWindowWCData>;
-
-// The protocols whose images one window shows.
-struct TImagesProtocolID {
-    int DatabaseID = -1; // -1: the host's own database
-    int PatientCardID = 0, ProtocolID = 0;
-    TProtocolType ProtocolType = ptProtUnknown;
-};
-using TImagesProtocolIDList = std::vector<TImagesProtocolID>;
 
 // What to draw where: the source in image pixels, the destination in the buffer's.
 struct TImagingParams {

@@ -10,8 +10,9 @@
 #include <QVBoxLayout>
 
 TfrmAnalisIsobr::TfrmAnalisIsobr(const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
-                                 const TImagesProtocolIDList &protocols)
-    : FframeAnalisIsobr(new TframeAnalisIsobr(this, dataModule, mode, protocols))
+                                 const TImagesProtocolIDList &protocols, TProtocolType protocolType,
+                                 int workstationID)
+    : FframeAnalisIsobr(new TframeAnalisIsobr(this, dataModule, mode, protocols, protocolType, workstationID))
 {
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowTitle(ApplicationTitle());

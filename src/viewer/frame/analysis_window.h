@@ -7,7 +7,8 @@
 class TfrmAnalisIsobr : public QWidget, public TBroadcastForm {
 public:
     TfrmAnalisIsobr(const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
-                    const TImagesProtocolIDList &protocols = {});
+                    const TImagesProtocolIDList &protocols = {}, TProtocolType protocolType = ptProtUnknown,
+                    int workstationID = -1);
     ~TfrmAnalisIsobr() override { Tag = -1; }
 
     TframeAnalisIsobr &Frame() { return *FframeAnalisIsobr; }

@@ -45,11 +45,14 @@ const QStringList StandaloneButtons = {"sbtFragment=1",  "btnRefresh=1",    "sbt
 } // namespace
 
 TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
-                                     TImagesProtocolIDList protocols)
+                                     TImagesProtocolIDList protocols, TProtocolType protocolType,
+                                     int workstationID)
     : QWidget(parent),
       FDataModule(dataModule),
       FReshim(mode),
       FProtocolIsslDataList(std::move(protocols)),
+      FProtocolType(protocolType),
+      FDiagnostARM_ID(workstationID),
       FLeftOut(new QLabel(this)),
       FStatusLine(new TStatusLine(this)),
       FActions(this)
@@ -93,7 +96,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     CreateButtons(*images);
     setFocusProxy(&FPanelIsobr->ActivePanel()->ScrollBar());
 
-    if (mode != raNoLoad && mode != raDicomQRViewer && mode != raImageViewerARM)
+    // A host's studies come from its databases, never from a package beside the program.
+    if (!dataModule.HasHost() && mode != raNoLoad && mode != raDicomQRViewer && mode != raImageViewerARM)
         StartLoadImages();
 }
 

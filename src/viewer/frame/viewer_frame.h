@@ -4,7 +4,6 @@
 #include "viewer/frame/actions/actions.h"
 #include "viewer/frame/load_report.h"
 #include "viewer/module/data_module.h"
-#include "viewer/module/module_messages.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <QPointer>
@@ -38,7 +37,8 @@ class TframeAnalisIsobr : public QWidget, public IAnalisImageForm, public ILoadI
 public:
     // Begins to load the study package, where the mode asks for it.
     TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
-                      TImagesProtocolIDList protocols);
+                      TImagesProtocolIDList protocols, TProtocolType protocolType = ptProtUnknown,
+                      int workstationID = -1);
     ~TframeAnalisIsobr() override;
 
     TIsobrList &Images() { return FIsobrList; }
@@ -124,6 +124,8 @@ private:
     const TdtmAnalisIMG &FDataModule;
     TAnalisIsobrMode FReshim;
     const TImagesProtocolIDList FProtocolIsslDataList;
+    const TProtocolType FProtocolType;
+    const int FDiagnostARM_ID; // the workstation
     TIsobrList FIsobrList;
     QLabel *FLeftOut = nullptr;  // what the last load could not bring
     bool FNothingToShow = false; // is what it says

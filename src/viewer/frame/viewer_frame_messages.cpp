@@ -2,8 +2,6 @@
 
 #include "platform/window_hub.h"
 
-#include <algorithm>
-
 namespace {
 
 bool IsProtocol(const IProtocolItem &study, const TProtocolID &id)
@@ -65,9 +63,8 @@ void TframeAnalisIsobr::OverlayMessage(int event, const IIsobr &image)
     }
 }
 
+// The same numbers in another database are another patient.
 bool TframeAnalisIsobr::ShowsProtocols(const TImagesProtocolIDList &protocols) const
 {
-    return std::ranges::equal(protocols, FProtocolIsslDataList, [](const auto &a, const auto &b) {
-        return a.PatientCardID == b.PatientCardID && a.ProtocolID == b.ProtocolID;
-    });
+    return !protocols.empty() && protocols == FProtocolIsslDataList;
 }

@@ -1,18 +1,166 @@
 #include "viewer/module/data_module.h"
 
+#include "archive/local_images_cleanup.h"
+#include "image_model/formats/dicom_export.h"
+#include "platform/main_thread.h"
 #include "platform/paths.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
 
-TdtmAnalisIMG::TdtmAnalisIMG(TIBDatabase *hostDatabase)
-    : FLexemIMG(std::make_unique<TLexemImages>(hostDatabase)),
-      FReferenceTables(std::make_unique<TReferenceTables>(hostDatabase))
+#include <mutex>
+
+namespace {
+
+TReferenceTables *Transliterator = nullptr; // of the data module that came last
+
+} // namespace
+
+TModuleSettings &TdtmAnalisIMG::Settings()
 {
+    static TModuleSettings settings;
+    return settings;
+}
+
+TdtmAnalisIMG::TdtmAnalisIMG(std::shared_ptr<IImagesModuleOwner> owner,
+                             TChangeReferenceCountCallBackProc changeRefCount)
+    : FImageModuleOwner(std::move(owner)),
+      FChangeRefCountProc(changeRefCount),
+      FLexemIMG(std::make_unique<TLexemImages>(dtbIBKartProtocol())),
+      FReferenceTables(std::make_unique<TReferenceTables>(dtbIBKartProtocol()))
+{
+    if (FImageModuleOwner) {
+        static std::once_flag once;
+        std::call_once(once, [this] { Settings() = ReadModuleSettings(ConfigFileName()); });
+        FPacsDatabaseName = GetARMConfig("Модуль диагностики", "DicomDatabaseName", {});
+        Transliterator = FReferenceTables.get();
+        TransliteratePatientName = [](const QString &name) { return Transliterator->DecodeRusLat(name); };
+        CheckLocalImagesDB(cmDate);
+    }
+    if (FChangeRefCountProc)
+        FChangeRefCountProc(1);
+}
+
+TdtmAnalisIMG::~TdtmAnalisIMG()
+{
+    if (Transliterator == FReferenceTables.get())
+        TransliteratePatientName = nullptr;
+    if (FChangeRefCountProc)
+        FChangeRefCountProc(-1);
+}
+
+int TdtmAnalisIMG::UserID() const
+{
+    return HasHost() ? FImageModuleOwner->GetUserID() : 0;
+}
+
+QString TdtmAnalisIMG::UserName() const
+{
+    return HasHost() ? FImageModuleOwner->GetUserName() : QString();
 }
 
 QString TdtmAnalisIMG::ConfigFileName() const
 {
+    if (HasHost())
+        return FImageModuleOwner->GetConfigFileName();
     return DataFolder() + '/' + QFileInfo(QCoreApplication::applicationFilePath()).completeBaseName()
            + ".ini";
+}
+
+QUuid TdtmAnalisIMG::DatabaseGUID() const
+{
+    return HasHost() ? FImageModuleOwner->GetDatabaseGUID() : QUuid();
+}
+
+TIBDatabase *TdtmAnalisIMG::dtbIBKartProtocol() const
+{
+    return HasHost() ? FImageModuleOwner->GetdtbIBKartProtocol() : nullptr;
+}
+
+QString TdtmAnalisIMG::GetKlinikaName() const
+{
+    return HasHost() ? FImageModuleOwner->GetKlinikaName() : QString();
+}
+
+QString TdtmAnalisIMG::GetARMConfig(const QString &section, const QString &key,
+                                    const QString &defaultText) const
+{
+    return HasHost() ? FImageModuleOwner->GetARMConfig(section, key, defaultText) : QString();
+}
+
+QString TdtmAnalisIMG::GetRISDatabaseNameByID(int databaseID) const
+{
+    QString name;
+    if (HasHost())
+        RunOnMainThread([&] { name = FImageModuleOwner->GetRISDatabaseNameByID(databaseID); });
+    return name;
+}
+
+TDiagnostProtocolType TdtmAnalisIMG::GetDiagnostProtocolType(int workstationID) const
+{
+    return HasHost() ? FImageModuleOwner->GetDiagnostProtocolType(workstationID) : 0;
+}
+
+void TdtmAnalisIMG::ShowProtocol(int cardNumber, int protocolNumber, const TPatientDataForProtocol &patient,
+                                 TProtocolType type) const
+{
+    if (HasHost())
+        FImageModuleOwner->ShowProtocol(cardNumber, protocolNumber, patient, type);
+}
+
+void TdtmAnalisIMG::GetProtocolPrintData(int cardNumber, int protocolNumber, TProtocolType type,
+                                         const TPatientDataForProtocol &patient,
+                                         TProtocolDataPrintImages &data, QByteArray &report,
+                                         bool &isReport) const
+{
+    if (HasHost())
+        FImageModuleOwner->GetProtocolPrintData(cardNumber, protocolNumber, type, patient, data, report,
+                                                isReport);
+}
+
+void TdtmAnalisIMG::ProtocolPrintered(int cardNumber, int protocolNumber, TProtocolType type) const
+{
+    if (HasHost())
+        FImageModuleOwner->ProtocolPrintered(cardNumber, protocolNumber, type);
+}
+
+QByteArray TdtmAnalisIMG::GetProtocolExportWord(const TImagesProtocolID &protocol,
+                                                const TPatientDataForProtocol &patient) const
+{
+    return HasHost() ? FImageModuleOwner->GetProtocolExportWord(protocol, patient) : QByteArray();
+}
+
+std::shared_ptr<IAtlasImagesSaveModule> TdtmAnalisIMG::AtlasImagesSaveModule() const
+{
+    return HasHost() ? FImageModuleOwner->GetAtlasImagesSaveModule() : nullptr;
+}
+
+std::vector<TConsultant> TdtmAnalisIMG::GetConsultantList() const
+{
+    return HasHost() ? FImageModuleOwner->GetConsultantList() : std::vector<TConsultant>();
+}
+
+std::optional<TConsultantAddress> TdtmAnalisIMG::GetConsultantHostPort(int consultantID) const
+{
+    return HasHost() ? FImageModuleOwner->GetConsultantHostPort(consultantID) : std::nullopt;
+}
+
+std::shared_ptr<ISendKonsultData>
+TdtmAnalisIMG::CreateCardProtocolDataForSendKonsult(int cardNumber, int studyNumber, TProtocolType type) const
+{
+    return HasHost() ? FImageModuleOwner->CreateCardProtocolDataForSendKonsult(cardNumber, studyNumber, type)
+                     : nullptr;
+}
+
+void TdtmAnalisIMG::ProtocolListForConsultationSended(const TProtocolIDList &protocols, TProtocolType type,
+                                                      int consultantID) const
+{
+    if (HasHost())
+        FImageModuleOwner->ProtocolListForConsultationSended(protocols, type, consultantID);
+}
+
+void TdtmAnalisIMG::SendConsultation(const TImagesProtocolIDList &protocols) const
+{
+    if (HasHost() && !protocols.empty())
+        FImageModuleOwner->SendConsultation(protocols);
 }

@@ -1,39 +1,65 @@
 #pragma once
 
+#include "foundation/host_interfaces.h"
 #include "viewer/module/lexem_images.h"
+#include "viewer/module/module_settings.h"
 #include "viewer/module/reference_tables.h"
 
-#include <QString>
-
-// What a viewer window is opened for.
-enum TAnalisIsobrMode : std::uint8_t {
-    raSmotr,  // a protocol's images, to look at
-    raRedakt, // and to change
-    raNoLoad,
-    raImageViewer,   // the program by itself
-    raDicomQRViewer, // files from a DICOM archive
-    raAtlas,
-    raImageViewerARM,
-    raWEBImageViewer
-};
-
-// What the windows know of the program around them. By itself the program answers with
-// the defaults below.
+// What the windows know of the program around them. They ask the host through it; without one
+// it answers as the host's interfaces say. Outlives all windows.
 class TdtmAnalisIMG {
 public:
-    // The host keeps its connection.
-    explicit TdtmAnalisIMG(TIBDatabase *hostDatabase = nullptr);
+    explicit TdtmAnalisIMG(std::shared_ptr<IImagesModuleOwner> owner = {},
+                           TChangeReferenceCountCallBackProc changeRefCount = nullptr);
+    ~TdtmAnalisIMG();
+    TdtmAnalisIMG(const TdtmAnalisIMG &) = delete;
+    TdtmAnalisIMG &operator=(const TdtmAnalisIMG &) = delete;
 
+    bool HasHost() const { return FImageModuleOwner != nullptr; }
+    int UserID() const;
+    QString UserName() const;
     QString ConfigFileName() const;
-    QString GetKlinikaName() const { return {}; }
-    bool ImageSizeZoomWindowLevelPrintered() const { return true; }
-    bool ArhNumberPrintered() const { return false; }
-    bool ImageOrientationPrintered() const { return true; }
-    bool PatientIDPrintered() const { return false; }
+    QUuid DatabaseGUID() const;
+    TIBDatabase *dtbIBKartProtocol() const; // null without a host
+    QString PacsDBName() const { return FPacsDatabaseName; }
+    QString GetKlinikaName() const;
+    // The host gives the default for a missing key; without a host it is always empty.
+    QString GetARMConfig(const QString &section, const QString &key, const QString &defaultText) const;
+    QString GetRISDatabaseNameByID(int databaseID) const; // from any thread
+    TDiagnostProtocolType GetDiagnostProtocolType(int workstationID) const;
+
+    void ShowProtocol(int cardNumber, int protocolNumber, const TPatientDataForProtocol &patient,
+                      TProtocolType type) const;
+    void GetProtocolPrintData(int cardNumber, int protocolNumber, TProtocolType type,
+                              const TPatientDataForProtocol &patient, TProtocolDataPrintImages &data,
+                              QByteArray &report, bool &isReport) const;
+    void ProtocolPrintered(int cardNumber, int protocolNumber, TProtocolType type) const;
+    QByteArray GetProtocolExportWord(const TImagesProtocolID &protocol,
+                                     const TPatientDataForProtocol &patient) const;
+    std::shared_ptr<IAtlasImagesSaveModule> AtlasImagesSaveModule() const;
+
+    std::vector<TConsultant> GetConsultantList() const;
+    std::optional<TConsultantAddress> GetConsultantHostPort(int consultantID) const;
+    std::shared_ptr<ISendKonsultData> CreateCardProtocolDataForSendKonsult(int cardNumber, int studyNumber,
+                                                                           TProtocolType type) const;
+    void ProtocolListForConsultationSended(const TProtocolIDList &protocols, TProtocolType type,
+                                           int consultantID) const;
+    void SendConsultation(const TImagesProtocolIDList &protocols) const;
+
+    bool ImageSizeZoomWindowLevelPrintered() const { return Settings().ImageSizeZoomWLPrintered; }
+    bool ArhNumberPrintered() const { return Settings().ArhNumberPrintered; }
+    bool ImageOrientationPrintered() const { return Settings().ImageOrientationPrintered; }
+    bool PatientIDPrintered() const { return Settings().PatientIDPrintered; }
+
     TLexemImages &LexemIMG() const { return *FLexemIMG; }
     TReferenceTables &ReferenceTables() const { return *FReferenceTables; }
 
 private:
+    static TModuleSettings &Settings(); // of the process: the first host's
+
+    const std::shared_ptr<IImagesModuleOwner> FImageModuleOwner;
+    const TChangeReferenceCountCallBackProc FChangeRefCountProc;
+    QString FPacsDatabaseName;
     const std::unique_ptr<TLexemImages> FLexemIMG;
     const std::unique_ptr<TReferenceTables> FReferenceTables;
 };

@@ -1,7 +1,7 @@
 #include "viewer/panels/overlays/overlay_notices.h"
 
+#include "foundation/host_interfaces.h"
 #include "platform/window_hub.h"
-#include "viewer/module/module_messages.h"
 
 void OverlayChanged(const IIsobr &image)
 {

@@ -1,0 +1,110 @@
+#include "archive/local_images.h"
+#include "foundation/settings_file.h"
+#include "image_model/image/mammography.h"
+#include "platform/paths.h"
+#include "support/test_host.h"
+#include "viewer/module/data_module.h"
+
+#include <QDir>
+#include <QScopeGuard>
+
+#include <gtest/gtest.h>
+
+TEST(DataModule, AnswersByItselfWithoutAHost)
+{
+    const TdtmAnalisIMG module;
+    EXPECT_EQ(module.UserID(), 0);
+    EXPECT_EQ(module.UserName(), "");
+    EXPECT_TRUE(module.ConfigFileName().endsWith("/test_viewer.ini"));
+    EXPECT_TRUE(module.DatabaseGUID().isNull());
+    EXPECT_EQ(module.dtbIBKartProtocol(), nullptr);
+    EXPECT_EQ(module.GetARMConfig("section", "key", "default"), "");
+    EXPECT_EQ(module.GetConsultantHostPort(7), std::nullopt);
+    EXPECT_EQ(module.AtlasImagesSaveModule(), nullptr);
+
+    TProtocolDataPrintImages data;
+    data.Protocol = "stays";
+    QByteArray report("stays");
+    bool isReport = true;
+    module.GetProtocolPrintData(1, 2, ptDiagnost, {}, data, report, isReport);
+    EXPECT_EQ(data.Protocol, "stays");
+    EXPECT_EQ(report, "stays");
+    EXPECT_TRUE(isReport);
+
+    EXPECT_TRUE(module.ImageSizeZoomWindowLevelPrintered());
+    EXPECT_FALSE(module.ArhNumberPrintered());
+    EXPECT_TRUE(module.ImageOrientationPrintered());
+    EXPECT_FALSE(module.PatientIDPrintered());
+}
+
+TEST(DataModule, AsksItsHostAndReadsItsSettingsOnce)
+{
+    static int count = 0;
+    const auto host = std::make_shared<TTestHost>();
+    host->ARMConfig["DicomDatabaseName"] = "server:pacs";
+    const auto counter = [](std::int32_t delta) { count += delta; };
+    {
+        const TdtmAnalisIMG module(host, counter), second(host, counter);
+        EXPECT_EQ(count, 2);
+        EXPECT_EQ(module.UserID(), host->UserID);
+        EXPECT_EQ(module.PacsDBName(), "server:pacs");
+        EXPECT_EQ(module.dtbIBKartProtocol(), &host->Database.Connection);
+        module.ProtocolPrintered(5, 7, ptDiagnost);
+        module.SendConsultation({});
+        module.SendConsultation({{-1, 5, 8, ptDiagnost}});
+        EXPECT_EQ(host->Told, QStringList({"printed 5 7", "consultation 5 8"}));
+    }
+    EXPECT_EQ(count, 0);
+}
+
+TEST(DataModule, TakesSettingsFromTheHostsFile)
+{
+    const QTemporaryDir folder;
+    const QString oldImages = folder.filePath("old"), images = folder.filePath("images"),
+                  fileName = folder.filePath("host.ini");
+    const auto processes = MGImageProcs;
+    const auto restore = qScopeGuard([&] {
+        SetLocalDBImagesRoot({});
+        MGImageProcs = processes;
+        LocalDBImagesSaveDays = 15;
+    });
+    ASSERT_TRUE(QDir().mkpath(oldImages + "/study"));
+    {
+        TIniFileKIV file(fileName);
+        file.WriteBool(kModuleSection, "ArhNumberPrintered", true);
+        file.WriteString(kModuleSection, "PathImageDBLocal", oldImages);
+        file.WriteString(kModuleSection, "PathLocalDBImages", images + '/');
+        file.WriteInteger(kModuleSection, "LocalDBImagesSaveDays", 3);
+        file.WriteString(kModuleSection, "MGImageProcLMLO", "R;M;I2");
+        file.WriteString(kModuleSection, "MGImageProcLLMO", "R");
+    }
+    const TModuleSettings settings = ReadModuleSettings(fileName);
+    EXPECT_TRUE(settings.ArhNumberPrintered);
+    EXPECT_TRUE(settings.ImageOrientationPrintered);
+    EXPECT_FALSE(QFileInfo::exists(oldImages));
+    EXPECT_EQ(LocalDBImagesRoot(), images);
+    EXPECT_TRUE(QFileInfo::exists(images));
+    EXPECT_EQ(LocalDBImagesSaveDays, 3);
+    EXPECT_EQ(MGImageProcs[mgLMLO], "R;M;I2");
+
+    TIniFileKIV file(fileName);
+    EXPECT_FALSE(file.ValueExists(kModuleSection, "PathImageDBLocal"));
+    EXPECT_FALSE(file.ValueExists(kModuleSection, "MGImageProcLLMO"));
+    EXPECT_EQ(file.ReadString(kModuleSection, "MGImageProcRCC", "missing"), "I1");
+}
+
+// Its folder cannot be made: a drive of another system, and a file in its place.
+TEST(DataModule, KeepsLocalImagesBesideTheProgramWhenItMust)
+{
+    const QTemporaryDir folder;
+    qputenv(kProgramFolderVariable, folder.path().toUtf8());
+    const auto restore = qScopeGuard([] {
+        SetLocalDBImagesRoot({});
+        qunsetenv(kProgramFolderVariable);
+    });
+    for (const QString &path : {QString("D:\\Images"), folder.filePath("host.ini") + "/images", QString()}) {
+        TIniFileKIV(folder.filePath("host.ini")).WriteString(kModuleSection, "PathLocalDBImages", path);
+        ReadModuleSettings(folder.filePath("host.ini"));
+        EXPECT_EQ(LocalDBImagesRoot(), folder.filePath("LocaDBImages")) << path.toStdString();
+    }
+}
