@@ -9,14 +9,6 @@
 #include <optional>
 #include <set>
 
-// Which volumes hold a study's images now, for the windows of the module.
-struct TMessageDataSetImageDBVolumes {
-    static constexpr int Event = 48; // of WM_MODULE_NOTIFY
-    TProtocolType ProtocolType = ptProtUnknown;
-    int CardID = 0, ProtocolID = 0;
-    QString ImageDBVolumes; // numbers separated by ";"
-};
-
 struct TSaveImagesDatabases {
     QString Host;         // database of the host program
     QString DicomArchive; // empty: there is none

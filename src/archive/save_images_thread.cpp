@@ -16,7 +16,7 @@ void TSaveImageDBThread::Execute()
     try {
         TImageSaver saver(FDatabases, [this] { return FStoped || Terminated(); });
         saver.OnStudySaved = [this](const TMessageDataSetImageDBVolumes &volumes) {
-            Synchronize([&] { BroadcastToForms(WM_MODULE_NOTIFY, volumes.Event, volumes); });
+            Synchronize([&] { BroadcastToForms(WM_MODULE_NOTIFY, meImagesSaved, volumes); });
         };
         try {
             allSaved = SaveImages(saver);

@@ -2,6 +2,7 @@
 
 #include "platform/date_time.h"
 #include "platform/geometry2d.h"
+#include "platform/mail_account.h"
 #include "platform/window_hub.h"
 
 #include <QString>
@@ -201,12 +202,6 @@ struct TSendEmailData {
     QString EmailTo;           // one address or several
     QString EmailSubject;
     QStringList EmailContent;
-};
-
-// The account that sends it.
-struct TSendEmailMainData {
-    QString Email, UserName, Password, Host;
-    int Port = 0;
 };
 
 struct TConsultant {

@@ -1,5 +1,5 @@
-#include "support/host_database.h"
 #include "support/input.h"
+#include "support/test_host.h"
 #include "viewer/module/data_module.h"
 #include "viewer/reference/reference_editor.h"
 #include "viewer/reference/reference_grid.h"
@@ -32,14 +32,14 @@ protected:
         return Editor.CreateEditFrame(&Node, &Parent);
     }
 
-    THostDatabase Host{R"(
+    const std::shared_ptr<TTestHost> Host = std::make_shared<TTestHost>(R"(
         insert into DGN_LEX_IMG values (1, 7, 48, 'б', 0, null, null, null, null, null);
         insert into DGN_LEX_IMG values (2, 7, 48, 'а', 0, null, null, null, null, null);
         insert into DGN_LEX_IMG values (3, 8, 48, 'чужой', 0, null, null, null, null, null);
         insert into DGN_LEX_IMG values (4, 7, 43, 'легкие', 0, 1500, -600, null, null, null);
         insert into DICOM_SERVERS values (1, 'PACS', 'Архив', 'pacs', 104, 0);
-        alter sequence GET_ID_DGN_LEX_IMG restart with 100;)"};
-    TdtmAnalisIMG DataModule{&Host.Connection};
+        alter sequence GET_ID_DGN_LEX_IMG restart with 100;)");
+    TdtmAnalisIMG DataModule{Host};
     TReferenceEditor Editor{DataModule};
     QTreeWidgetItem DepartmentNode{{"", "1", QString::number(Department)}};
     QTreeWidgetItem &Node = *new QTreeWidgetItem(new QTreeWidgetItem(&DepartmentNode));
@@ -61,7 +61,7 @@ TEST_F(ReferenceEditor, ShowsADepartmentsOwnRowsInAnyOrder)
     table.Append();
     table.FieldByName("LEXEM_TEXT").SetValue("новый");
     table.Post();
-    EXPECT_EQ(Host.RunSQL(
+    EXPECT_EQ(Host->Database.RunSQL(
                   "select STUDY_OTDEL_ID || ' ' || LEXEM_GROUP from DGN_LEX_IMG where LEXEM_TEXT = 'новый';"),
               "7 48");
 }
@@ -73,7 +73,7 @@ TEST_F(ReferenceEditor, StoresARowThatIsHalfTypedWhenItCloses)
     servers.Append();
     servers.FieldByName("DESCRIPTION").SetValue("Новый");
     frame.reset();
-    EXPECT_EQ(Host.RunSQL("select DESCRIPTION from DICOM_SERVERS where ID = 2;"), "Новый");
+    EXPECT_EQ(Host->Database.RunSQL("select DESCRIPTION from DICOM_SERVERS where ID = 2;"), "Новый");
 }
 
 TEST_F(ReferenceEditor, LeavesOtherNodesToTheHost)

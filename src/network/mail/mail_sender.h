@@ -1,15 +1,10 @@
 #pragma once
 
 #include "network/mail/mail_message.h"
+#include "platform/mail_account.h"
 
 #include <atomic>
 #include <functional>
-
-// The account that mail goes out from.
-struct TSendEmailMainData {
-    QString Email, UserName, Password, Host;
-    int Port = 465;
-};
 
 // Sends one message over a connection that is encrypted from its beginning. Either all its
 // receivers get it or nobody. The server has to prove who it is.
