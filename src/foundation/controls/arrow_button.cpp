@@ -66,6 +66,8 @@ void TkivArrowButton::mousePressEvent(QMouseEvent *event)
         style()->subControlRect(QStyle::CC_ToolButton, &option, QStyle::SC_ToolButtonMenu, this);
     if (OnDrop && event->button() == Qt::LeftButton && arrow.contains(event->position().toPoint()))
         OnDrop();
-    else
+    else if (HasArrow())
         QToolButton::mousePressEvent(event);
+    else
+        QAbstractButton::mousePressEvent(event); // the other one takes the whole button for an arrow
 }

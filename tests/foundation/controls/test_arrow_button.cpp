@@ -16,6 +16,10 @@ TEST(ArrowButton, ArrowDropsAndTheRestTriggersTheAction)
     button.setDefaultAction(&action);
     int drops = 0;
     const int plainWidth = button.sizeHint().width();
+    button.resize(button.sizeHint());
+    ClickMouse(button, button.rect().center());
+    EXPECT_TRUE(action.isChecked()) << "without an arrow";
+    action.setChecked(false);
     button.OnDrop = [&] { ++drops; };
     EXPECT_GT(button.sizeHint().width(), plainWidth);
     button.resize(button.sizeHint());
