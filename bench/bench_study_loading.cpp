@@ -60,6 +60,7 @@ public:
             First = TClock::now();
         return FImages.AddNewIsobr(image, true, 0);
     }
+    void ForgetImages(ThxThreadMessageDlg &, const std::vector<IIsobr> &) override {}
     void LoadThreadDone(ThxThreadMessageDlg &) override {}
 
     TClock::time_point First;
