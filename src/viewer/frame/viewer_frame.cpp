@@ -96,8 +96,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     CreateButtons(*images);
     setFocusProxy(&FPanelIsobr->ActivePanel()->ScrollBar());
 
-    // A host's studies come from its databases, never from a package beside the program.
-    if (!dataModule.HasHost() && mode != raNoLoad && mode != raDicomQRViewer && mode != raImageViewerARM)
+    if (mode != raNoLoad && mode != raDicomQRViewer && mode != raImageViewerARM)
         StartLoadImages();
 }
 

@@ -35,7 +35,8 @@ struct TPanelsConfig;
 // and what the mouse and the keys do there.
 class TframeAnalisIsobr : public QWidget, public IAnalisImageForm, public ILoadImagesThreadOwner {
 public:
-    // Begins to load the study package, where the mode asks for it.
+    // Begins to load the host's protocols or, without a host, the study package, where the mode asks
+    // for it.
     TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
                       TImagesProtocolIDList protocols, TProtocolType protocolType = ptProtUnknown,
                       int workstationID = -1);

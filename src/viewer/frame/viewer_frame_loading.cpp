@@ -1,5 +1,6 @@
 #include "viewer/frame/viewer_frame.h"
 
+#include "archive/load_host_images_thread.h"
 #include "platform/paths.h"
 #include "viewer/frame/actions/mpr_actions.h"
 #include "viewer/frame/actions/viewing_actions.h"
@@ -24,12 +25,21 @@ void Step(QProgressBar &bar)
 
 } // namespace
 
+// A host's studies come from its databases, never from a package beside the program.
 void TframeAnalisIsobr::StartLoadImages()
 {
+    if (FDataModule.HasHost() && FProtocolIsslDataList.empty())
+        return;
     FLeftOut->hide();
     FLoadReport = {};
     const std::scoped_lock lock(FImgLoadCritSect);
-    FTLoadImagesThread = std::make_shared<TLoadImagesThreadKZIV>(*this, FIsobrList);
+    if (FDataModule.HasHost())
+        FTLoadImagesThread =
+            std::make_shared<TLoadHostImagesThread>(*this, FProtocolIsslDataList, [this](int databaseID) {
+                return FDataModule.GetRISDatabaseNameByID(databaseID);
+            });
+    else
+        FTLoadImagesThread = std::make_shared<TLoadImagesThreadKZIV>(*this, FIsobrList);
     FTLoadImagesThread->Start();
 }
 
@@ -167,7 +177,9 @@ void TframeAnalisIsobr::LoadThreadDone(ThxThreadMessageDlg &thread)
     thread.Synchronize([this] {
         FNothingToShow = FIsobrList.Count() == 0 && FLeftOut->isHidden();
         if (FNothingToShow)
-            ShowLeftOut("Нет изображений для просмотра.", {"Папка: " + ProgramFolder()});
+            ShowLeftOut("Нет изображений для просмотра.",
+                        {FDataModule.HasHost() ? "В базе данных нет изображений этих исследований."
+                                               : "Папка: " + ProgramFolder()});
     });
     const std::scoped_lock lock(FImgLoadCritSect);
     FTLoadImagesThread.reset();

@@ -1,6 +1,7 @@
 #include "viewer/module/data_module.h"
 
 #include "archive/local_images_cleanup.h"
+#include "database/ib_database.h"
 #include "image_model/formats/dicom_export.h"
 #include "platform/main_thread.h"
 #include "platform/paths.h"
@@ -92,7 +93,10 @@ QString TdtmAnalisIMG::GetRISDatabaseNameByID(int databaseID) const
 {
     QString name;
     if (HasHost())
-        RunOnMainThread([&] { name = FImageModuleOwner->GetRISDatabaseNameByID(databaseID); });
+        RunOnMainThread([&] {
+            name = databaseID == -1 ? dtbIBKartProtocol()->DatabaseName
+                                    : FImageModuleOwner->GetRISDatabaseNameByID(databaseID);
+        });
     return name;
 }
 

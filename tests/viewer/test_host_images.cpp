@@ -1,0 +1,66 @@
+#include "archive/databases/database_ris.h"
+#include "archive/databases/image_volume_writer.h"
+#include "support/image_databases.h"
+#include "support/study_images.h"
+#include "support/test_host.h"
+#include "viewer/viewer_window.h"
+
+namespace {
+
+// A host with images of two patients, and a study package beside the program.
+class HostImages : public StudyImages {
+protected:
+    HostImages()
+    {
+        WriteSampleStudy(Package.path(), {3, 64});
+        qputenv(kProgramFolderVariable, Package.path().toUtf8());
+        TDatabaseRIS database(Host->Database.Connection);
+        database.GetARMConfigString(ImageModuleSection, "ImageDatabaseProp", Properties.FileName());
+        database.SetNewCurrentVolumeImagesDB(1, Volume.FileName());
+        TdtbSaveImagesFB writer(database);
+        for (const auto &[card, number] : {std::pair(5, 1), {5, 2}, {6, 3}}) {
+            TMemoryStream record;
+            MakeImage(nullptr, *MakeSlice(number, 64, 64))->SaveImageToArhiveStream(record);
+            writer.SaveImageToDatabase(QString("1.%1.7").arg(card), {1, number, false, 45000, {}}, record);
+        }
+        DataModule.emplace(Host);
+        SetLocalDBImagesRoot(Folder.path());
+    }
+    ~HostImages() override { qunsetenv(kProgramFolderVariable); }
+
+    // The patients and image numbers that a window shows.
+    QString Shown(const TImagesProtocolIDList &protocols)
+    {
+        TfrmAnalisIsobr window(*DataModule, raSmotr, protocols);
+        window.setAttribute(Qt::WA_DeleteOnClose, false);
+        window.show();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !window.Frame().IsLoading(); }, 30000));
+        QCoreApplication::processEvents();
+        QString shown;
+        for (const IIsobr &image : window.Frame().Images().Images())
+            shown += QString("%1 %2;")
+                         .arg(image->Protocol()->ProtocolData().PatientName)
+                         .arg(image->DataID().NumberIsobr);
+        return shown;
+    }
+
+    const QTemporaryDir Package;
+    const TTestDatabase Volume{VolumeTables(1)}, Properties{ImagePropertiesTables};
+    const std::shared_ptr<TTestHost> Host = std::make_shared<TTestHost>(R"(
+        insert into KART (NUMBERKART, FAM, IM, OTCH) values (5, 'Иванова', 'Анна', '');
+        insert into KART (NUMBERKART, FAM, IM, OTCH) values (6, 'Петров', 'Илья', '');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (1, 5, 7, '1');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (2, 6, 7, '1');)");
+    std::optional<TdtmAnalisIMG> DataModule;
+};
+
+} // namespace
+
+TEST_F(HostImages, WindowShowsWhatTheHostLists)
+{
+    EXPECT_EQ(Shown({}), "");
+    for (const char *from : {"volume", "disk"})
+        EXPECT_EQ(Shown({{-1, 5, 7, ptDiagnost}}), "Иванова Анна 1;Иванова Анна 2;") << from;
+    EXPECT_EQ(Shown({{-1, 6, 7, ptDiagnost}, {-1, 5, 7, ptDiagnost}}),
+              "Петров Илья 3;Иванова Анна 1;Иванова Анна 2;");
+}
