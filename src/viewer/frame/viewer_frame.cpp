@@ -1,6 +1,7 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "foundation/application.h"
+#include "foundation/controls/arrow_button.h"
 #include "image_model/image/cursors.h"
 #include "viewer/exchange/export_menu.h"
 #include "viewer/exchange/import_menu.h"
@@ -9,6 +10,7 @@
 #include "viewer/frame/actions/ismer_dialog_action.h"
 #include "viewer/frame/actions/measuring_actions.h"
 #include "viewer/frame/actions/mpr_actions.h"
+#include "viewer/frame/actions/prosthesis_action.h"
 #include "viewer/frame/actions/series_actions.h"
 #include "viewer/frame/actions/series_menu.h"
 #include "viewer/frame/actions/setup_menu.h"
@@ -127,7 +129,8 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
     ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });
     CreateExchangeMenus();
     if (FReshim == raAtlas)
-        for (const TViewerAction action : {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD})
+        for (const TViewerAction action :
+             {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD, actShowProtez})
             FActions[action].setVisible(false);
     for (int i = actIsmerLabel; i <= actIsmerOLD; ++i)
         if (QAction &action = FActions[static_cast<TViewerAction>(i)]; action.isCheckable())
@@ -141,6 +144,8 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
         FActions, FReshim == raImageViewer ? StandaloneButtons : settings.ButtonsVisible, this);
     if (settings.GrayGlyphButton)
         frmAnalisImgButtons->SetGrayGlyphButton();
+    if (auto *const button = frmAnalisImgButtons->findChild<TkivArrowButton *>("sbtShowProtez"))
+        new TProsthesisAction(*button, FActions[actShowProtez], *FPanelIsobr, FDataModule.ReferenceTables());
     TSliceThicknessBox &thickness = frmAnalisImgButtons->SliceThickness();
     thickness.OnChange = [this, &thickness] {
         const auto value = thickness.GetSliceThickness();

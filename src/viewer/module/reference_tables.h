@@ -26,6 +26,8 @@ class TReferenceTables {
 public:
     explicit TReferenceTables(TIBDatabase *hostDatabase);
 
+    bool HasHost() const { return FDatabase; }
+
     // For those who edit them.
     TkivClientDataSet &GetDICOMPrintersDataSet() { return FDICOMPrinters.DataSet(); }
     TkivClientDataSet &GetDICOMServersDataSet() { return FDICOMServers.DataSet(); }

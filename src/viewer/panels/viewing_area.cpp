@@ -1,5 +1,7 @@
 #include "viewer/panels/viewing_area.h"
 
+#include "viewer/panels/overlays/bitmap_overlay_hand.h"
+
 #include <QApplication>
 #include <QPainter>
 
@@ -147,6 +149,13 @@ void TfrmPanelImageAll::RePaintPanelImageAll()
 {
     for (TPanelImage *panel : FImagePanels)
         panel->RepaintPanel();
+}
+
+void TfrmPanelImageAll::ShowBitmapOverlay(bool value)
+{
+    for (const TPanelImage *panel : FImagePanels)
+        for (int i = 0; i < panel->ImageViewCount(); ++i)
+            panel->ImageView(i)->BitmapOverlayHand().SetVisible(value);
 }
 
 std::unique_ptr<TIsobrItemList> TfrmPanelImageAll::GetListActiveImages() const

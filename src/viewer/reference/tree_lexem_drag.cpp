@@ -1,11 +1,10 @@
 #include "viewer/reference/tree_lexem_drag.h"
 
-#include "foundation/application.h"
+#include "viewer/reference/edge_scroll.h"
 #include "viewer/reference/tree_lexem.h"
 
 #include <QLabel>
 #include <QMouseEvent>
-#include <QScrollBar>
 
 namespace {
 
@@ -16,11 +15,13 @@ constexpr QPoint HintDistance(20, 0);
 } // namespace
 
 TTreeLexemDrag::TTreeLexemDrag(TfrmTreeLexem &frame)
-    : QObject(&frame), FFrame(frame), FViewport(*frame.trvLexem().viewport())
+    : QObject(&frame),
+      FFrame(frame),
+      FViewport(*frame.trvLexem().viewport()),
+      FTreeViewTimer(*new TEdgeScroll(frame.trvLexem(), ScrollInterval,
+                                      [this] { FindTarget(FViewport.mapFromGlobal(QCursor::pos())); }))
 {
     FViewport.installEventFilter(this);
-    FTreeViewTimer.setInterval(ScrollInterval);
-    ConnectHandler(&FTreeViewTimer, &QTimer::timeout, this, &TTreeLexemDrag::Scroll);
 }
 
 TTreeLexemDrag::~TTreeLexemDrag() = default;
@@ -129,16 +130,4 @@ void TTreeLexemDrag::End()
     FTreeViewTimer.stop();
     FHintWindow.reset();
     FViewport.unsetCursor();
-}
-
-void TTreeLexemDrag::Scroll()
-{
-    const QPoint pos = FViewport.mapFromGlobal(QCursor::pos());
-    const int band = FViewport.fontMetrics().height();
-    QScrollBar &bar = *FFrame.trvLexem().verticalScrollBar();
-    if (pos.y() < band)
-        bar.triggerAction(QAbstractSlider::SliderSingleStepSub);
-    else if (pos.y() >= FViewport.height() - band)
-        bar.triggerAction(QAbstractSlider::SliderSingleStepAdd);
-    FindTarget(pos);
 }

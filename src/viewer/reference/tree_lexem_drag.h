@@ -2,12 +2,12 @@
 
 #include <QObject>
 #include <QPoint>
-#include <QTimer>
 
 #include <memory>
 
 class QLabel;
 class QMouseEvent;
+class TEdgeScroll;
 class TfrmTreeLexem;
 class TkivTreeNode;
 
@@ -30,15 +30,14 @@ private:
     void ShowTarget(const QString &text);
     void Drop();
     void End();
-    void Scroll();
 
     TfrmTreeLexem &FFrame;
     QWidget &FViewport;
+    TEdgeScroll &FTreeViewTimer;         // the tree's
     TMoveNodes ModeChangeNodes = mnNone; // "disabled" until the mouse has moved far enough
     QPoint SaveMousePos;
     TkivTreeNode *SNode = nullptr; // the target; null: the roots
     bool FMoveEnabled = false;     // there is one
     bool FInsertInBeginTree = false;
     std::unique_ptr<QLabel> FHintWindow;
-    QTimer FTreeViewTimer; // scrolls while the mouse rests near an edge
 };

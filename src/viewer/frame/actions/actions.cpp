@@ -51,6 +51,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actCalibration", MouseTool, "calibration", "Калибровка изображения (установка эталона)"},
     {"actIsmerOLD", Switch, "measurements", "Измерения"},
     {"actDeleteIsmer", Command, "delete_measurements", "Удаление измерений"},
+    {"actShowProtez", Switch, "prosthesis", "Выбор протеза"},
     {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},
     {"actMPRSave", Command, "mpr_save", "Запись серии MPR в локальную БД"},
     {"actImport", Command, "import", "Импорт изображений"},

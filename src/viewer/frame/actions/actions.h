@@ -40,6 +40,7 @@ enum TViewerAction : std::uint8_t {
     actCalibration,
     actIsmerOLD,
     actDeleteIsmer,
+    actShowProtez,
     actMPR,
     actMPRSave,
     actImport,

@@ -57,6 +57,5 @@ void SetUpDicomExport(TfrmPanelImageAll &panels)
     if (PatientAnonymization.exchange(dialog.chbAnonimization.isChecked())
         == dialog.chbAnonimization.isChecked())
         return;
-    for (TPanelImage *panel : panels.ImagePanels())
-        panel->RepaintPanel();
+    panels.RePaintPanelImageAll();
 }

@@ -176,7 +176,7 @@ void TViewingActions::SectorViewing(bool checked)
         FPanels.SectorViewingTurnOff();
         ViewModeChanged(false);
         FActions[actSetPanelsRowCol].setToolTip(SeriesLayoutHint);
-        for (const TViewerAction action : {actPrimaryImage, actMPR})
+        for (const TViewerAction action : {actPrimaryImage, actMPR, actShowProtez})
             FActions.SetDisabled(action, drViewMode, false);
         return;
     }
@@ -188,7 +188,7 @@ void TViewingActions::SectorViewing(bool checked)
     }
     ViewModeChanged(true);
     FActions[actSetPanelsRowCol].setToolTip("Раскладка изображений");
-    for (const TViewerAction action : {actPrimaryImage, actMPR})
+    for (const TViewerAction action : {actPrimaryImage, actMPR, actShowProtez})
         FActions.SetDisabled(action, drViewMode, true);
     FPanels.SectorViewingTurnOn(FrameSettings().SectorViewingMode);
 }

@@ -9,12 +9,18 @@
 void TBitmapOverlayHand::SetBitmapOverlay(std::unique_ptr<TkivBitmapOverlay> value)
 {
     FBitmapOverlay = std::move(value);
+    SetVisible(true);
+}
+
+void TBitmapOverlayHand::SetVisible(bool value)
+{
+    FVisible = value;
     FView.update();
 }
 
 bool TBitmapOverlayHand::Press(const QMouseEvent &event)
 {
-    if (!FBitmapOverlay || !FView.IsobrView() || !FBitmapOverlay->Contains(event.pos(), FView.OverlayFrame()))
+    if (!FBitmapOverlay || !FVisible || !FView.IsobrView() || !FBitmapOverlay->Contains(event.pos(), FView.OverlayFrame()))
         return false;
     const bool plain = !(event.modifiers() & (Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier));
     if (event.button() == Qt::LeftButton && !plain)
@@ -45,6 +51,6 @@ bool TBitmapOverlayHand::Release()
 
 void TBitmapOverlayHand::Draw(QPainter &canvas) const
 {
-    if (FBitmapOverlay && FView.IsobrView())
+    if (FBitmapOverlay && FVisible && FView.IsobrView())
         FBitmapOverlay->Draw(canvas, FView.OverlayFrame());
 }

@@ -12,6 +12,7 @@ public:
     explicit TBitmapOverlayHand(TImageView &view) : FView(view) {}
 
     void SetBitmapOverlay(std::unique_ptr<TkivBitmapOverlay> value);
+    void SetVisible(bool value);
     // They answer whether the event was for the picture.
     bool Press(const QMouseEvent &event);
     bool Move(const QMouseEvent &event);
@@ -23,6 +24,7 @@ private:
 
     TImageView &FView;
     std::unique_ptr<TkivBitmapOverlay> FBitmapOverlay;
+    bool FVisible = true;
     TDrag FDrag = dgNone;
     QPointF FMousePos;
 };

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QAction>
+
+class TkivArrowButton;
+class TfrmPanelImageAll;
+class TReferenceTables;
+
+// Lays templates of the prosthesis catalogue over images. Hidden without a host, who has it.
+class TProsthesisAction : public QObject {
+public:
+    TProsthesisAction(TkivArrowButton &button, QAction &action, TfrmPanelImageAll &panels,
+                      TReferenceTables &tables);
+
+private:
+    void Choose(); // the catalogue drops down below the button
+
+    TkivArrowButton &FButton;
+    QAction &FAction;
+    TfrmPanelImageAll &FPanels;
+    TReferenceTables &FTables;
+};
