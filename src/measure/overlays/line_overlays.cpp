@@ -101,6 +101,12 @@ double TkivIsmerLine::Length() const
            / arm.Frame.Zoom;
 }
 
+double TkivIsmerLine::LengthPix() const
+{
+    const TOverlayPoints &arm = FArms.front();
+    return Distance({arm.Points[0].X, arm.Points[0].Y}, {arm.Points[1].X, arm.Points[1].Y}) / arm.Frame.Zoom;
+}
+
 void TkivIsmerLine::CalcValue()
 {
     if (Isobr() && FLabel)

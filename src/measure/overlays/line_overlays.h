@@ -11,6 +11,7 @@ public:
 
     std::shared_ptr<TkivImageOverlay> CloneImageOverlay() const override;
     void CalcValue() override;
+    double LengthPix() const; // on the image
     TOverlayDrawing EndDrawing(const TOverlayFrame &view) override;
     std::uint16_t RecordTag() const override { return 9; }
     void LoadFromStream(TByteStream &stream, bool older) override;

@@ -1,6 +1,9 @@
 #include "viewer/module/reference_tables.h"
 
 #include "database/ib_utils.h"
+#include "measure/overlays/image_overlay.h"
+#include "measure/regions/ismer_list.h"
+#include "platform/byte_stream.h"
 #include "platform/main_thread.h"
 
 namespace {
@@ -169,4 +172,28 @@ IIsobr TReferenceTables::GetProtezImage(int id)
                                         static_cast<std::size_t>(record.size())});
     }
     return cached = std::move(image);
+}
+
+void TReferenceTables::SaveProtezImage(int id, const IIsobr &image)
+{
+    const IIsobr plain = image->CloneIsobr();
+    plain->OverlayList().Clear();
+    TMemoryStream stream;
+    plain->SaveImageToArhiveStream(stream);
+    if (FDatabase) {
+        TIBTransaction transaction(*FDatabase);
+        SetTransactionParams(transaction.Params, false);
+        transaction.StartTransaction();
+        {
+            TIBSQL query(*FDatabase, transaction, "UPDATE DGN_PROTEZ_KATALOG SET IMAGE=:IMAGE WHERE ID=:ID");
+            query.SetParam("IMAGE", QByteArray(reinterpret_cast<const char *>(stream.Bytes().data()),
+                                               static_cast<qsizetype>(stream.Size())));
+            query.SetParam("ID", id);
+            query.ExecQuery();
+            if (query.RowsAffected() == 0)
+                throw std::runtime_error("Протез удалён из каталога другим пользователем.");
+        }
+        transaction.Commit();
+    }
+    FProtezImages[id] = image;
 }

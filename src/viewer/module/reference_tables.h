@@ -47,6 +47,8 @@ public:
     // The picture of a template, empty while it has none; null when there is no such template.
     // Read once.
     IIsobr GetProtezImage(int id);
+    // In place of the template's picture, without the measurements on it.
+    void SaveProtezImage(int id, const IIsobr &image);
 
 private:
     using TLetters = std::map<QChar, QString>;

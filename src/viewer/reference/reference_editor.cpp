@@ -1,6 +1,7 @@
 #include "viewer/reference/reference_editor.h"
 
 #include "viewer/module/data_module.h"
+#include "viewer/reference/protez_katalog.h"
 #include "viewer/reference/reference_grid.h"
 
 #include <QLabel>
@@ -15,6 +16,7 @@ enum TNodeKind : std::uint8_t {
     nkMarkers = lgMarkers,
     nkDICOMServers = 50,
     nkRusLatTable = 51,
+    nkProtezKatalog = 54,
 };
 constexpr std::uint8_t NodeKindBits = 0x7F;
 
@@ -65,6 +67,9 @@ QWidget *TReferenceEditor::CreateEditFrame(const QTreeWidgetItem *node, QWidget 
         frame = new TReferenceGrid(
             parent, tables.GetRusLatTableDataSet(),
             {{"RUS_CHARS", "Русские символы", 99}, {"LAT_CHARS", "Латинские символы", 114}});
+        break;
+    case nkProtezKatalog:
+        frame = new TfrmProtezKatalog(parent, tables);
         break;
     default:
         break;
