@@ -46,12 +46,9 @@ void Copy(TDicomAttributes &record, const TDicomAttributes &image, std::uint32_t
 void CopyFirst(TDicomAttributes &record, const TDicomAttributes &image, std::uint32_t tag,
                std::uint32_t otherwise)
 {
-    TDicomAttribute &target = Add(record, tag);
-    for (const std::uint32_t source : {tag, otherwise})
-        if (const TDicomAttribute *element = Find(image, source); HasValue(element)) {
-            target.SetAsDatetime(0, element->GetAsDatetime());
-            return;
-        }
+    Copy(record, image, tag);
+    if (const TDicomAttribute *other = Find(image, otherwise); !HasValue(Find(image, tag)) && HasValue(other))
+        Add(record, tag).SetAsDatetime(0, other->GetAsDatetime());
 }
 
 void FillPatient(TDicomAttributes &record, const TDicomAttributes &image)

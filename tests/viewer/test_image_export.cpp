@@ -112,3 +112,14 @@ TEST_F(ImageExport, ADirectoryIsReplacedOnlyWhenTheUserAgrees)
     EXPECT_EQ(Frame().Images().Count(), 3);
     ExpectEachUnderItsPatient();
 }
+
+TEST_F(ImageExport, PicturesAreWrittenAsTheViewShowsThem)
+{
+    const QTemporaryDir folder;
+    const int shown = View().IsobrIndex();
+    Frame().ImagesPanel().SelectAllImages(true);
+    ExportImages(Panel(), folder.filePath("x.BMP"));
+    EXPECT_EQ(View().IsobrIndex(), shown);
+    for (const char *name : {"x01.BMP", "x02.BMP", "x03.BMP"})
+        EXPECT_FALSE(QImage(folder.filePath(name)).isNull()) << name;
+}

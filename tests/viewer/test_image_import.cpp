@@ -2,6 +2,7 @@
 
 #include "support/dialog_answers.h"
 #include "support/programs.h"
+#include "viewer/exchange/outside_imports.h"
 #include "viewer/frame/frame_settings.h"
 
 #include <QFile>
@@ -73,5 +74,45 @@ TEST_F(ExchangeWindow, OnlyImportedFilesAreDeletedFromTheFolder)
     EXPECT_EQ(Frame().Images().Count(), before + 2);
     EXPECT_EQ(QDir(Files.filePath("in")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
               (QStringList{"damaged", "notes.txt"}));
+    FrameSettings() = {};
+}
+
+TEST_F(ExchangeWindow, RetrievedStudiesCanBeLoadedAnew)
+{
+    MakeFile("1.2.3.1/a.dcm", 1);
+    MakeFile("1.2.3.2/b.dcm", 2);
+    MakeFile("1.2.3.3/c.dcm", 3);
+    OpenEmpty(raDicomQRViewer);
+    ImportImagesFromDicomFiles(Frame(), Files.path(), {"1.2.3.2", "1.2.3.1", "../1.2.3.3"});
+    EXPECT_EQ(Frame().Images().Count(), 2);
+    MakeFile("1.2.3.2/b2.dcm", 2, 2);
+    Frame().ReloadImages(false);
+    EXPECT_EQ(Frame().Images().Count(), 3);
+    ExpectEachUnderItsPatient();
+}
+
+// The scanner deletes nothing itself.
+TEST_F(ExchangeWindow, TheScannersFileStaysUntilItIsWhole)
+{
+    const auto write = [this](const char *name, const QByteArray &bytes) {
+        QFile file(Files.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(bytes);
+    };
+    write("x.ini", "[Raw Image Header]\nImage Width=4\nImage Height=4\n[Image Info]\nBits Allocated=8\n");
+    write("x.icr", QByteArray(8 + 15, 'a'));
+    Open(1, raRedakt);
+    WaitForImages();
+    const int before = Frame().Images().Count();
+    FrameSettings().PathImagesICR = Files.path();
+    WhenAsked([](QWidget &dialog) { Click(dialog, "OK"); });
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Frame().Images().Count(), before);
+    EXPECT_TRUE(QFile::exists(Files.filePath("x.icr")));
+
+    write("x.icr", QByteArray(8 + 16, 'a'));
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Frame().Images().Count(), before + 1);
+    EXPECT_TRUE(QDir(Files.path()).isEmpty());
     FrameSettings() = {};
 }

@@ -62,7 +62,9 @@ void TIsobr::LoadFromFileICR(const QString &fileName)
     const std::scoped_lock lock(FLock);
     FreeIsobr();
     const std::int64_t rowBytes = std::int64_t{width} * bits / 8;
-    if (rowBytes <= 0 || file.Size() <= fileHeader || !CreateIsobrBuffer(width, height, bits))
+    // The scanner may still be writing it.
+    if (rowBytes <= 0 || height <= 0 || file.Size() < fileHeader + rowBytes * height
+        || !CreateIsobrBuffer(width, height, bits))
         RaiseDamagedImage();
     WriteColorTable(MakeTypePalette(tpGray));
     std::ranges::fill(FDIB.Bits.Span(), std::uint8_t{0});

@@ -48,6 +48,11 @@ bool GoesOnBehind(const QString &fileName, bool isLast)
 
 } // namespace
 
+QString ImportFailure(const QString &fileName)
+{
+    return QString("Ошибка импорта файла %1.").arg(fileName);
+}
+
 TImageImport::TImageImport(TframeAnalisIsobr &frame, int fileCount)
     : FFrame(frame), FProgress("Импорт изображений", fileCount)
 {
@@ -56,7 +61,11 @@ TImageImport::TImageImport(TframeAnalisIsobr &frame, int fileCount)
 bool TImageImport::Import(const std::function<void(TIsobr &)> &read)
 {
     const auto image = std::make_shared<TIsobr>();
+    FUnknownFormat = false;
     read(*image);
+    FUnknownFormat = image->Empty() && image->DicomImageDataType() == ditImage;
+    if (FUnknownFormat)
+        return false;
     if (image->DicomImageDataType() == ditOther)
         return false;
     FFrame.SetImportedImageNumbers(*image);
@@ -67,24 +76,33 @@ bool TImageImport::Import(const std::function<void(TIsobr &)> &read)
     return true;
 }
 
+bool TImageImport::TryImport(const QString &failure, const std::function<void(TIsobr &)> &read)
+{
+    try {
+        return Import(read);
+    } catch (const std::exception &) {
+        FErrors += failure + "\r\n" + CurrentExceptionText();
+        return false;
+    }
+}
+
 bool TImageImport::ImportImageFile(const QString &fileName)
 {
     FStopped = !FProgress.Step(fileName);
-    if (FStopped)
-        return false;
-    try {
-        return Import([&](TIsobr &image) {
-            if (fileName.endsWith(".IMG", Qt::CaseInsensitive)) {
-                QString mode;
-                image.LoadFromFileImg(fileName, tpGray, mode);
-            } else {
-                image.LoadFromFile(fileName);
-            }
-        });
-    } catch (const std::exception &) {
-        FErrors += QString("Ошибка импорта файла %1.\r\n%2").arg(fileName, CurrentExceptionText());
-        return false;
-    }
+    return !FStopped && TryImport(ImportFailure(fileName), [&](TIsobr &image) {
+        if (fileName.endsWith(".IMG", Qt::CaseInsensitive)) {
+            QString mode;
+            image.LoadFromFileImg(fileName, tpGray, mode);
+        } else {
+            image.LoadFromFile(fileName);
+        }
+    });
+}
+
+void TImageImport::ImportChosenFile(const QString &fileName)
+{
+    if (!ImportImageFile(fileName) && FUnknownFormat)
+        FErrors += ImportFailure(fileName) + "\r\nНеизвестный формат файла изображения.";
 }
 
 bool TImageImport::ImportDICOMDIR(const QString &fileName, bool isLastFile)

@@ -10,9 +10,11 @@ class TImageImport {
 public:
     TImageImport(TframeAnalisIsobr &frame, int fileCount);
 
-    // True when the window has the image now. Files without a picture are passed over; what
-    // fails is told at the end.
+    // True when the window has the image now. Objects without a picture are passed over; what
+    // fails is told at the end, behind this text.
+    bool TryImport(const QString &failure, const std::function<void(TIsobr &)> &read);
     bool ImportImageFile(const QString &fileName);
+    void ImportChosenFile(const QString &fileName); // the same, and tells of unknown formats
     // The images that a DICOMDIR lists. The user is asked whether to go on behind one that
     // cannot be read; false when the answer concerns the whole import.
     bool ImportDICOMDIR(const QString &fileName, bool isLastFile);
@@ -27,5 +29,8 @@ private:
     TWorkProgress FProgress;
     bool FStopped = false;
     IIsobr FFirstImage;
+    bool FUnknownFormat = false; // of the last file
     QStringList FErrors, FMissing;
 };
+
+QString ImportFailure(const QString &fileName);

@@ -93,7 +93,7 @@ void TImportMenu::ImportFiles(const QStringList &files)
     TImageImport import(FFrame, static_cast<int>(files.size()));
     for (const QString &file : files) {
         if (QFileInfo(file).fileName().toUpper() != "DICOMDIR")
-            import.ImportImageFile(file);
+            import.ImportChosenFile(file);
         else if (!import.ImportDICOMDIR(file, file == files.back()))
             break;
         if (import.Stopped())

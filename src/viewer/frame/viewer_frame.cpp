@@ -181,6 +181,13 @@ void TframeAnalisIsobr::CreateExchangeMenus()
     FActions[actImport].setVisible(FReshim != raAtlas);
     if (FReshim == raSmotr || FReshim == raRedakt)
         ppmSetup->addMenu(ppmImportFiles->FolderMenu());
+    auto *const ppmRefresh = new QMenu(this);
+    ConnectHandler(ppmRefresh->addAction("Полная загрузка с сервера"), &QAction::triggered, this,
+                   [this] { ReloadImages(true); });
+    QAction &refresh = FActions[actRefresh];
+    refresh.setMenu(ppmRefresh);
+    refresh.setVisible(FReshim != raImageViewer && FReshim != raWEBImageViewer);
+    ConnectHandler(&refresh, &QAction::triggered, this, [this] { ReloadImages(false); });
 }
 
 // The user finds them in the menu of settings and in that of the panel itself.

@@ -52,6 +52,8 @@ public:
     // Before its window closes. False when the user goes on with the images.
     bool QueryClose();
     bool IsLoading();
+    // Loads its studies anew; full: also what the local databases have of them.
+    void ReloadImages(bool full);
     // An image that was made or imported here joins its study; the panels are not told. False when
     // the list refuses it.
     bool ImportIsobr(const IIsobr &image);
@@ -59,6 +61,12 @@ public:
     // Those of its header, as far as it has them.
     void SetImportedImageNumbers(TIsobr &image) const;
     const TdtmAnalisIMG &DataModule() const { return FDataModule; }
+    // Where the files of a DICOM archive came to, for loading them anew.
+    void SaveDicomSource(const QString &path, const QStringList &studyUIDs)
+    {
+        FSaveDicomImgPath = path;
+        FSaveStudyUIDList = studyUIDs;
+    }
     TAnalisIsobrMode Mode() const { return FReshim; }
     // A line above the images, for who would take a part for the whole. Nothing without lines.
     void ShowLeftOut(const QString &title, const QStringList &lines);
@@ -128,6 +136,8 @@ private:
     const TProtocolType FProtocolType;
     const int FDiagnostARM_ID; // the workstation
     TIsobrList FIsobrList;
+    QString FSaveDicomImgPath;
+    QStringList FSaveStudyUIDList;
     QLabel *FLeftOut = nullptr;  // what the last load could not bring
     bool FNothingToShow = false; // is what it says
     TStatusLine *FStatusLine = nullptr;

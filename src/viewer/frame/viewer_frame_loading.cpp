@@ -2,6 +2,7 @@
 
 #include "archive/load_host_images_thread.h"
 #include "platform/paths.h"
+#include "viewer/exchange/outside_imports.h"
 #include "viewer/frame/actions/mpr_actions.h"
 #include "viewer/frame/actions/viewing_actions.h"
 #include "viewer/frame/status_line.h"
@@ -41,6 +42,24 @@ void TframeAnalisIsobr::StartLoadImages()
     else
         FTLoadImagesThread = std::make_shared<TLoadImagesThreadKZIV>(*this, FIsobrList);
     FTLoadImagesThread->Start();
+}
+
+void TframeAnalisIsobr::ReloadImages(bool full)
+{
+    FViewingActions->LeaveViewModes();
+    FMPRActions->Leave();
+    if (!QueryClose())
+        return;
+    ++FLoadNumber;
+    FPanelIsobr->ClearPanelAll();
+    if (full)
+        FIsobrList.ClearLocalDatabase();
+    else
+        FIsobrList.Clear();
+    if (FReshim == raDicomQRViewer)
+        ImportImagesFromDicomFiles(*this, FSaveDicomImgPath, FSaveStudyUIDList);
+    else if (FReshim != raNoLoad && FReshim != raImageViewerARM)
+        StartLoadImages();
 }
 
 bool TframeAnalisIsobr::IsLoading()

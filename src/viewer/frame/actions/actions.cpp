@@ -57,6 +57,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actImport", Command, "import", "Импорт изображений"},
     {"actExport", Command, "export", "Экспорт изображений"},
     {"actSaveCD", Command, "disc", "Запись на CD"},
+    {"actRefresh", Command, "refresh", "Обновить"},
     {"actSetup", Command, "settings", "Установки (настройки)"},
 }};
 

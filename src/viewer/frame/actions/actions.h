@@ -46,6 +46,7 @@ enum TViewerAction : std::uint8_t {
     actImport,
     actExport,
     actSaveCD,
+    actRefresh,
     actSetup,
     ViewerActionCount
 };

@@ -207,6 +207,6 @@ void TViewingActions::ViewModeChanged(bool entered)
     }
     for (const TViewerAction action :
          {actSetImagesRowCol, actSliceLine, actSinchroScroll, act3DCursor, actRotate90, actMirror,
-          actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase, actImport, actSaveCD})
+          actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase, actImport, actSaveCD, actRefresh})
         FActions.SetDisabled(action, drViewMode, entered);
 }

@@ -1,0 +1,120 @@
+#include "viewer/exchange/outside_imports.h"
+
+#include "foundation/message_dialog.h"
+#include "foundation/wait_cursor.h"
+#include "platform/byte_stream.h"
+#include "platform/folders.h"
+#include "platform/paths.h"
+#include "viewer/exchange/image_import.h"
+#include "viewer/frame/frame_settings.h"
+#include "viewer/frame/viewer_frame.h"
+
+#include <QFileInfo>
+
+namespace {
+
+const QString BufferFailure = "Ошибка импорта файла изображений из буфера.";
+
+void ImportBuffer(TframeAnalisIsobr &frame, const QString &fileName,
+                  const std::function<void(TIsobr &)> &read)
+{
+    if (!QFileInfo::exists(fileName))
+        return;
+    const TWaitCursor wait;
+    TImageImport import(frame, 1);
+    if (import.TryImport(BufferFailure, read))
+        QFile::remove(fileName);
+    import.Finish();
+}
+
+void ImportStream(TframeAnalisIsobr &frame, const QString &fileName, void (TIsobr::*read)(TByteStream &))
+{
+    ImportBuffer(frame, fileName, [&](TIsobr &image) {
+        TFileStream file(fileName, TFileMode::OpenRead);
+        (image.*read)(file);
+    });
+}
+
+bool CanEdit(const TframeAnalisIsobr &frame)
+{
+    if (frame.Mode() == raRedakt)
+        return true;
+    ShowMessageDlg("Ошибка импорта изображения. Окно \"Анализ изображений\" не в режиме редактирования.",
+                   mtError, {mbOK});
+    return false;
+}
+
+} // namespace
+
+void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QStringList &files)
+{
+    frame.Images().AddNewSeries();
+    TImageImport import(frame, static_cast<int>(files.size()));
+    for (const QString &file : files) {
+        import.ImportImageFile(file);
+        if (import.Stopped())
+            break;
+    }
+    import.Finish();
+}
+
+void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QString &path, const QStringList &studyUIDs)
+{
+    if (studyUIDs.isEmpty())
+        return;
+    frame.SaveDicomSource(path, studyUIDs);
+    QStringList files;
+    for (const QString &uid : studyUIDs)
+        if (!uid.isEmpty() && uid != ".." && !uid.contains('/') && !uid.contains('\\'))
+            files += ListFiles(path + '/' + uid, "*.dcm");
+    ImportImagesFromDicomFiles(frame, files);
+}
+
+void ImportImagesICR(TframeAnalisIsobr &frame)
+{
+    const QString folder = LocalPath(FrameSettings().PathImagesICR);
+    if (folder.isEmpty()) // which would name the current one
+        return;
+    const QStringList files = ListFiles(folder, "*.icr");
+    if (files.isEmpty())
+        return;
+    const TWaitCursor wait;
+    frame.Images().AddNewSeries();
+    TImageImport import(frame, static_cast<int>(files.size()));
+    for (const QString &file : files)
+        if (import.ImportImageFile(file)) {
+            const QFileInfo image(file);
+            QFile::remove(file);
+            for (const QString &description : ListFiles(folder, image.completeBaseName() + ".ini"))
+                QFile::remove(description);
+        }
+    import.Finish();
+}
+
+void ImportImageXRayVideo(TframeAnalisIsobr &frame, const QString &fileName)
+{
+    ImportStream(frame, fileName, &TIsobr::LoadFromStreamAPLR);
+}
+
+void ImportImageXRayGigEVision(TframeAnalisIsobr &frame, const QString &fileName)
+{
+    if (QFileInfo::exists(fileName) && CanEdit(frame))
+        ImportStream(frame, fileName, &TIsobr::LoadFromStreamGigEVision);
+}
+
+void ImportAVI(TframeAnalisIsobr &frame, const QString &fileName)
+{
+    if (QFileInfo::exists(fileName) && CanEdit(frame))
+        ImportBuffer(frame, fileName, [&](TIsobr &image) { image.LoadFromFileAVI(fileName); });
+}
+
+void ImportImageBMP(TframeAnalisIsobr &frame, TByteSpan file)
+{
+    TImageImport import(frame, 1);
+    import.TryImport(BufferFailure, [&](TIsobr &image) {
+        TViewStream stream(file);
+    image.LoadFromStream(stream);
+    image.CalculateMinMax();
+});
+import.Finish();
+}
