@@ -3,6 +3,8 @@
 #include "platform/rounding.h"
 
 #include <QApplication>
+#include <QDialog>
+#include <QDialogButtonBox>
 #include <QPushButton>
 #include <QScreen>
 #include <QWindow>
@@ -65,4 +67,15 @@ QPushButton *AddDialogButton(QWidget &dialog, const QString &caption, QStyle::St
     auto *button = new QPushButton(dialog.style()->standardIcon(glyph), caption, &dialog);
     button->setCursor(Qt::PointingHandCursor);
     return button;
+}
+
+QDialogButtonBox *NewOkCancelButtons(QDialog &dialog)
+{
+    auto *const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    buttons->button(QDialogButtonBox::Ok)->setText("OK");
+    buttons->button(QDialogButtonBox::Ok)->setDefault(true);
+    buttons->button(QDialogButtonBox::Cancel)->setText("Отмена");
+    QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
+    return buttons;
 }

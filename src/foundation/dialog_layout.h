@@ -2,6 +2,8 @@
 
 #include <QStyle>
 
+class QDialog;
+class QDialogButtonBox;
 class QPushButton;
 class QScreen;
 class QWidget;
@@ -31,3 +33,6 @@ void CentreOnActiveScreen(QWidget &dialog);
 QString WithPlainLineBreaks(QString text);
 
 QPushButton *AddDialogButton(QWidget &dialog, const QString &caption, QStyle::StandardPixmap glyph);
+
+// They end the dialog; OK is the default.
+QDialogButtonBox *NewOkCancelButtons(QDialog &dialog);

@@ -1,5 +1,6 @@
 #include "viewer/frame/actions/dicom_export_setup.h"
 
+#include "foundation/dialog_layout.h"
 #include "image_model/image/study_item.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/viewing_area.h"
@@ -9,7 +10,6 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QGroupBox>
-#include <QPushButton>
 #include <QRadioButton>
 #include <QVBoxLayout>
 
@@ -29,14 +29,10 @@ public:
             rgrTransferSyntax.addButton(button, format++);
             syntaxLayout->addWidget(button);
         }
-        auto *const buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-        buttons->button(QDialogButtonBox::Cancel)->setText("Отмена");
-        connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-        connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
         auto *const layout = new QVBoxLayout(this);
         layout->addWidget(syntaxes);
         layout->addWidget(&chbAnonimization);
-        layout->addWidget(buttons);
+        layout->addWidget(NewOkCancelButtons(*this));
         layout->setSizeConstraint(QLayout::SetFixedSize);
     }
 

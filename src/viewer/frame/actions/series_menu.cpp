@@ -5,6 +5,7 @@
 #include "platform/date_time.h"
 #include "platform/text_routines.h"
 #include "viewer/panels/viewing_area.h"
+#include "viewer/windows/select_images.h"
 
 namespace {
 
@@ -35,6 +36,12 @@ void TSeriesMenu::CreateSelectionItems()
     add("Выделить диапазон", [this] {
         SelectRange("Введите диапазон номеров изображений\r(например: 1/1, 1/3, 2/5 - 2/12)",
                     &TPanelImage::SelectDiapasonImages);
+    });
+    add("Выделить через ...", [this] {
+        int skip = 1, maxCount = 0;
+        bool fromCurrent = false;
+        if (SelectImagesDialog(&FPanels, skip, maxCount, fromCurrent))
+            FPanels.ActivePanel()->SelectImagesAfterN(skip, maxCount, fromCurrent);
     });
     add("Выделить текущую серию", [this] {
         const TImageView *const view = FPanels.ActiveImage();

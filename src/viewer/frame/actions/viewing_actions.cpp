@@ -3,7 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/theme.h"
 #include "foundation/wait_cursor.h"
-#include "viewer/frame/actions/images_layout.h"
+#include "viewer/windows/images_layout.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/viewing_area.h"
 

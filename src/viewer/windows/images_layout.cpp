@@ -1,4 +1,4 @@
-#include "viewer/frame/actions/images_layout.h"
+#include "viewer/windows/images_layout.h"
 
 #include "foundation/application.h"
 #include "foundation/controls/numeric_edits.h"
