@@ -50,10 +50,7 @@ TImageSaver::TImageSaver(const TSaveImagesDatabases &databases, std::function<bo
 {
 }
 
-TImageSaver::~TImageSaver()
-{
-    UnlockStudy();
-}
+TImageSaver::~TImageSaver() = default;
 
 void TImageSaver::Begin(const IIsobr &image)
 {
@@ -63,11 +60,9 @@ void TImageSaver::Begin(const IIsobr &image)
 void TImageSaver::Save()
 {
     const IProtocolItem study = FProgress.Image->Protocol();
-    if (!study)
-        throw std::runtime_error("Изображение не относится ни к одному исследованию.");
-    if (!FStudy || FStudy->Item != study) {
+    if (!FStudy || FStudy->Study() != study) {
         FinishStudy();
-        TakeStudy(study);
+        FStudy.emplace(FRISDatabase, study);
     }
     if (FProgress.Image->IsSavedBD() && !FProgress.Known)
         SaveProperties();
@@ -75,40 +70,16 @@ void TImageSaver::Save()
         SaveNewImage();
 }
 
-void TImageSaver::TakeStudy(const IProtocolItem &study)
-{
-    const TImagesProtocolData2 &data = study->ProtocolData();
-    const TLoadImageProtocolData known = FRISDatabase.GetLoadImagesProtocolData(
-        {data.DatabaseID, data.NumberKartProt, data.NumberIsslProt, data.ProtocolType});
-    study->LocalDB().LockDatabase();
-    FStudy = {.Item = study, .Locked = true};
-    FStudy->LocalDBCurrent =
-        known.ImageDBFilesList.empty() || study->LocalDB().IsCurrent(known.DateTimeImgUpdate);
-}
-
 void TImageSaver::FinishStudy()
 {
     if (!FStudy)
         return;
-    NotifyStudy();
-    FStudy.reset();
-}
-
-void TImageSaver::UnlockStudy()
-{
-    if (FStudy && std::exchange(FStudy->Locked, false))
-        FStudy->Item->LocalDB().UnLockDatabase();
-}
-
-void TImageSaver::NotifyStudy()
-{
-    const auto unlock = qScopeGuard([this] { UnlockStudy(); });
-    const TImagesProtocolData2 &data = FStudy->Item->ProtocolData();
-    const auto update = FRISDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
-                                                                     data.NumberIsslProt);
-    FStudy->Item->LocalDB().SetProtocolDateTimeUpdated(FStudy->LocalDBCurrent ? update.DateTime : 0);
+    const TDatabaseRIS::TImagesUpdate update = FStudy->Finish();
+    const TImagesProtocolData2 &data = FStudy->Study()->ProtocolData();
     if (!update.ImageDBVolumes.isEmpty() && OnStudySaved)
         OnStudySaved({data.ProtocolType, data.NumberKartProt, data.NumberIsslProt, update.ImageDBVolumes});
+    FStudy.reset();
+    FStudyVolumes.clear();
 }
 
 void TImageSaver::SaveProperties()
@@ -122,9 +93,9 @@ void TImageSaver::SaveProperties()
             if (!FProperties)
                 FProperties =
                     std::make_unique<TdtmDBImageProps>(FRISDatabase.GetImagePropertiesDatabaseName());
-            FProperties->UpdateImageProperties(id, FStudy->Item->GetProtocolIDStr(), properties);
+            FProperties->UpdateImageProperties(id, FStudy->Study()->GetProtocolIDStr(), properties);
         }
-        FStudy->Item->LocalDB().UpdateImageProps(image);
+        FStudy->Study()->LocalDB().UpdateImageProps(image);
     });
 }
 
@@ -134,12 +105,12 @@ void TImageSaver::SaveNewImage()
         OrModified(*FProgress.Image, [this] {
             if (!FProgress.Stored)
                 WriteToVolume();
-            const TImagesProtocolData2 &study = FStudy->Item->ProtocolData();
+            const TImagesProtocolData2 &study = FStudy->Study()->ProtocolData();
             for (const int volume : FProgress.Stored->Volumes)
-                if (!FStudy->Volumes.contains(volume)) {
+                if (!FStudyVolumes.contains(volume)) {
                     FRISDatabase.UpdateProtocolAfterSaveImage(study.ProtocolType, study.NumberKartProt,
                                                               study.NumberIsslProt, QString::number(volume));
-                    FStudy->Volumes.insert(volume);
+                    FStudyVolumes.insert(volume);
                 }
             if (FDicomArchive && !FProgress.InArchive)
                 EnterIntoArchive();
@@ -151,7 +122,8 @@ void TImageSaver::WriteToVolume()
 {
     TIsobr &image = *FProgress.Image;
     const TImgRef pixels(image);
-    TFileStream record(FStudy->Item->LocalDB().GetImageArchiveFileName(FProgress.OldID), TFileMode::Create);
+    TFileStream record(FStudy->Study()->LocalDB().GetImageArchiveFileName(FProgress.OldID),
+                       TFileMode::Create);
     QFile::remove(record.FileName()); // nothing of it shall be left, however this ends
     TImageSaveDBParams params;
     TakeUnmodified(image, [&] {
@@ -161,13 +133,13 @@ void TImageSaver::WriteToVolume()
             FProgress.Header = CopyHeader(image);
         image.SaveImageToArhiveStream(record);
     });
-    FProgress.Stored = FVolumes.SaveImageToDatabase(FStudy->Item->GetProtocolIDStr(), params, record);
+    FProgress.Stored = FVolumes.SaveImageToDatabase(FStudy->Study()->GetProtocolIDStr(), params, record);
 }
 
 void TImageSaver::EnterIntoArchive()
 {
     std::int64_t entry = -1;
-    FDicomArchive->InsertImage(*FProgress.Header, FStudy->Item->GetProtocolIDStr(), entry);
+    FDicomArchive->InsertImage(*FProgress.Header, FStudy->Study()->GetProtocolIDStr(), entry);
     if (entry >= 0)
         FDicomArchive->UpdateImageDBID(entry, FProgress.Stored->ID.GetIDStr());
     FProgress.InArchive = true;
@@ -180,14 +152,14 @@ void TImageSaver::FileLocally()
     image.SetIsobrDBID(FProgress.Stored->ID);
     image.SetIsSavedBD(true);
     FProgress.Known = true;
-    FStudy->Item->LocalDB().SaveImageToLocalDBFromTempDB(image, FProgress.OldID);
+    FStudy->Study()->LocalDB().SaveImageToLocalDBFromTempDB(image, FProgress.OldID);
 }
 
 void TImageSaver::GiveUp()
 {
     const TProgress progress = std::exchange(FProgress, {});
     if (progress.Known)
-        FStudy->LocalDBCurrent = false; // it lacks this image
+        FStudy->LocalDBLacksImages();
     else if (progress.Stored)
         TdtbSaveImagesFB::DeleteSavedImage(*progress.Stored);
 }

@@ -1,10 +1,9 @@
 #pragma once
 
-#include "archive/databases/database_ris.h"
 #include "archive/databases/dicom_archive_database.h"
 #include "archive/databases/image_properties_database.h"
 #include "archive/databases/image_volume_writer.h"
-#include "image_model/image/isobr.h"
+#include "archive/study_update.h"
 
 #include <optional>
 #include <set>
@@ -31,9 +30,6 @@ public:
     std::function<void(const TMessageDataSetImageDBVolumes &)> OnStudySaved;
 
 private:
-    void TakeStudy(const IProtocolItem &study);
-    void NotifyStudy();
-    void UnlockStudy();
     void SaveProperties();
     void SaveNewImage();
     void WriteToVolume();
@@ -45,13 +41,8 @@ private:
     const std::unique_ptr<TDatabasePACS> FDicomArchive;
     std::unique_ptr<TdtmDBImageProps> FProperties; // opened when needed
 
-    struct TStudy {
-        IProtocolItem Item;
-        bool Locked = false;
-        bool LocalDBCurrent = false; // it has all images that the host knows
-        std::set<int> Volumes{};     // that the host was told of
-    };
-    std::optional<TStudy> FStudy;
+    std::optional<TStudyUpdate> FStudy;
+    std::set<int> FStudyVolumes; // that the host was told of
 
     // The image in hand, and how far it has come.
     struct TProgress {

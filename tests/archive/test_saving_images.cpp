@@ -1,10 +1,12 @@
 #include "archive/databases/image_volume_reader.h"
+#include "archive/delete_images.h"
 #include "archive/save_images_thread.h"
 #include "archive/saving_databases.h"
 #include "platform/window_hub.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"
 
+#include <QFileInfo>
 #include <QLabel>
 
 namespace {
@@ -18,7 +20,7 @@ const char Protocols[] = R"(
 struct TListener : TBroadcastForm {
     std::intptr_t HandleFormMessage(const TFormMessage &message) override
     {
-        if (const auto *data = message.LParam<TMessageDataSetImageDBVolumes>(); data && message.WParam == 48)
+        if (const auto *data = message.LParam<TMessageDataSetImageDBVolumes>(); data && message.WParam == meImagesSaved)
             Heard += QString("%1/%2:%3 ").arg(data->CardID).arg(data->ProtocolID).arg(data->ImageDBVolumes);
         return 0;
     }
@@ -201,4 +203,52 @@ TEST_F(SavingImages, LocalCopyThatLacksImagesIsNotTakenForTheStudy)
     EXPECT_TRUE(AllSaved);
     study->LocalDB().LockDatabase();
     study->LocalDB().UnLockDatabase();
+}
+
+TEST_F(SavingImages, DeletedImagesAreGoneEverywhere)
+{
+    const IProtocolItem study = StudyOf(5);
+    const std::vector<IIsobr> images{NewImage(study, 1), NewImage(study, 2), NewImage(study, 3)};
+    Save(images);
+    TIBDatabase host;
+    SetDefaultDatabaseParams(host, Host.FileName());
+    host.Connect();
+    int deleted = 0;
+    const auto remove = [&](const std::vector<IIsobr> &list) {
+        DeleteIsobrFromBD(host, Archive.FileName(), list, [&](const IIsobr &) { ++deleted; });
+    };
+    remove({images[0]});
+    EXPECT_EQ(Ask(Volume, "select ID from IMAGES order by ID"), "2 3");
+    EXPECT_EQ(Ask(Archive, "select IMAGE_DB_UID from IMAGES order by ID"), "1.2 1.3");
+    EXPECT_FALSE(images[0]->IsSavedBD());
+
+    // A closed volume keeps its rows.
+    TDatabaseRIS(host).SetNewCurrentVolumeImagesDB(2, Next.FileName());
+    remove({images[1]});
+    EXPECT_EQ(Ask(Volume, "select ID from IMAGES order by ID"), "2 3");
+    EXPECT_EQ(Ask(Properties, "select IMAGE_ID, PROTOCOL_ID from IMAGE_DELETED"), "1.2 1.15.17");
+
+    // What is gone before a failure is told.
+    deleted = 0;
+    const IIsobr unsaved = NewImage(study, 4);
+    EXPECT_THROW(remove({unsaved, std::make_shared<TIsobr>()}), std::exception);
+    EXPECT_EQ(deleted, 1);
+    study->LocalDB().LockDatabase();
+    study->LocalDB().UnLockDatabase();
+}
+
+TEST_F(SavingImages, ProtocolIsClearedFromTheCurrentVolumeOnly)
+{
+    Save({NewImage(StudyOf(6), 1), NewImage(StudyOf(5), 2)});
+    TIBDatabase host;
+    SetDefaultDatabaseParams(host, Host.FileName());
+    host.Connect();
+    const TProtocolLoadDB_ID protocol{-1, 6, 7, ptDiagnost};
+    EXPECT_THROW(DeleteProtocolImages(host, Archive.FileName(), protocol, "x;1"), std::exception);
+    DeleteProtocolImages(host, {}, protocol, "3; ;");
+    EXPECT_EQ(Rows().left(3), "2 2");
+    DeleteProtocolImages(host, Archive.FileName(), protocol, ";3; 1 ;");
+    EXPECT_EQ(Ask(Volume, "select PROTOCOL_ID from IMAGES"), "1.15.17");
+    EXPECT_EQ(Ask(Archive, "select ST_RIS_UID from IMAGES"), "1.15.17");
+    EXPECT_FALSE(QFileInfo::exists(Folder.filePath("1.6.7/protocol.dat")));
 }

@@ -22,6 +22,7 @@
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"
+#include "viewer/saving/saving_actions.h"
 
 #include <QLabel>
 #include <QVBoxLayout>
@@ -81,6 +82,11 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
     ppmSelect = new TSeriesMenu(*FPanelIsobr);
+    FSavingActions = new TSavingActions(*this, FActions, dataModule);
+    FSavingActions->SetEditing(mode == raRedakt);
+    for (const TViewerAction action : {actSave, actDelete})
+        FActions[action].setVisible(dataModule.HasHost()
+                                    && (mode == raSmotr || mode == raRedakt || mode == raNoLoad));
     FIsmerDialog = std::make_unique<TIsmerDialogAction>(*this, FActions, dataModule);
     auto *const images = new QWidget;
     auto *layout = new QVBoxLayout(images);

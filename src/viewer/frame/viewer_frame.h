@@ -24,6 +24,7 @@ class TImportMenu;
 class TIsmerDialogAction;
 class TMeasuringActions;
 class TMPRActions;
+class TSavingActions;
 class TSeriesActions;
 class TSeriesMenu;
 class TSetupMenu;
@@ -49,8 +50,9 @@ public:
     // For whoever but the loader has added images to the list or taken some out. What shows the
     // list follows, whatever the view mode.
     void ImageListChanged();
-    // Before its window closes. False when the user goes on with the images.
-    bool QueryClose();
+    // Before the images go, with the window or for others. False when they stay: the user wants it,
+    // or they are being saved. The window then hides and closes by itself.
+    bool QueryClose(bool closesWindow = true);
     bool IsLoading();
     // Loads its studies anew; full: also what the local databases have of them.
     void ReloadImages(bool full);
@@ -152,6 +154,7 @@ private:
     std::unique_ptr<TMeasuringActions> FMeasuringActions;
     std::unique_ptr<TMPRActions> FMPRActions;
     TViewingActions *FViewingActions = nullptr;
+    TSavingActions *FSavingActions = nullptr;
     // Belong to the viewing area.
     TDisplayMenus *FDisplayMenus = nullptr;
     TSeriesActions *FSeriesActions = nullptr;

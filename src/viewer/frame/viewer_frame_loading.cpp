@@ -6,6 +6,7 @@
 #include "viewer/frame/actions/mpr_actions.h"
 #include "viewer/frame/actions/viewing_actions.h"
 #include "viewer/frame/status_line.h"
+#include "viewer/saving/saving_actions.h"
 
 #include <QLabel>
 #include <QProgressBar>
@@ -79,7 +80,7 @@ void TframeAnalisIsobr::StopLoadImages()
         thread->WorkBreak();
 }
 
-bool TframeAnalisIsobr::QueryClose()
+bool TframeAnalisIsobr::QueryClose(bool closesWindow)
 {
     if (IsLoading()
         && ShowMessageDlg("Загрузка изображений не завершена. Прервать загрузку?", mtConfirmation,
@@ -87,7 +88,7 @@ bool TframeAnalisIsobr::QueryClose()
                != mrYes)
         return false;
     StopLoadImages();
-    return true;
+    return FSavingActions->QueryClose(closesWindow);
 }
 
 void TframeAnalisIsobr::LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies)

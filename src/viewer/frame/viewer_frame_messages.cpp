@@ -1,6 +1,7 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "platform/window_hub.h"
+#include "viewer/saving/saving_actions.h"
 
 namespace {
 
@@ -41,6 +42,12 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         if (const TImageView *view = FPanelIsobr->ActiveImage(); view && view->IsobrView())
             if (IsProtocol(view->IsobrView()->Protocol(), *protocol))
                 FPanelIsobr->ActivePanel()->ScrollImages(FPanelIsobr->ActivePanel()->ScrollPos() + 1);
+        break;
+    case meEditProtocol:
+        if (FReshim != raRedakt && FProtocolIsslDataList.size() == 1 && IsProtocol(current, *protocol)) {
+            FReshim = raRedakt;
+            FSavingActions->SetEditing(true);
+        }
         break;
     case meCloseSingleProtocol:
         if (FProtocolIsslDataList.size() == 1 && IsProtocol(current, *protocol))

@@ -1,5 +1,6 @@
 #include "viewer/module/data_module.h"
 
+#include "archive/delete_images.h"
 #include "archive/local_images_cleanup.h"
 #include "database/ib_database.h"
 #include "image_model/formats/dicom_export.h"
@@ -167,4 +168,19 @@ void TdtmAnalisIMG::SendConsultation(const TImagesProtocolIDList &protocols) con
 {
     if (HasHost() && !protocols.empty())
         FImageModuleOwner->SendConsultation(protocols);
+}
+
+void TdtmAnalisIMG::DeleteProtocolImages(int databaseID, const QString &imageDBVolumes, TProtocolType type,
+                                         int cardID, int protocolID) const
+{
+    if (HasHost())
+        ::DeleteProtocolImages(*dtbIBKartProtocol(), FPacsDatabaseName,
+                               {databaseID, cardID, protocolID, type}, imageDBVolumes);
+}
+
+void TdtmAnalisIMG::DeleteIsobrFromBD(const std::vector<IIsobr> &images,
+                                      const std::function<void(const IIsobr &)> &deleted) const
+{
+    if (HasHost())
+        ::DeleteIsobrFromBD(*dtbIBKartProtocol(), FPacsDatabaseName, images, deleted);
 }

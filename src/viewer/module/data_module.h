@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/host_interfaces.h"
+#include "image_model/image/isobr.h"
 #include "viewer/module/lexem_images.h"
 #include "viewer/module/module_settings.h"
 #include "viewer/module/reference_tables.h"
@@ -45,6 +46,12 @@ public:
     void ProtocolListForConsultationSended(const TProtocolIDList &protocols, TProtocolType type,
                                            int consultantID) const;
     void SendConsultation(const TImagesProtocolIDList &protocols) const;
+
+    // See archive/delete_images.h. Nothing without a host.
+    void DeleteProtocolImages(int databaseID, const QString &imageDBVolumes, TProtocolType type, int cardID,
+                              int protocolID) const;
+    void DeleteIsobrFromBD(const std::vector<IIsobr> &images,
+                           const std::function<void(const IIsobr &)> &deleted) const;
 
     bool ImageSizeZoomWindowLevelPrintered() const { return Settings().ImageSizeZoomWLPrintered; }
     bool ArhNumberPrintered() const { return Settings().ArhNumberPrintered; }

@@ -58,6 +58,8 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actExport", Command, "export", "Экспорт изображений"},
     {"actSaveCD", Command, "disc", "Запись на CD"},
     {"actRefresh", Command, "refresh", "Обновить"},
+    {"actSave", Command, "save", "Запись изображений в базу данных"},
+    {"actDelete", Command, "delete", "Удаление изображений"},
     {"actSetup", Command, "settings", "Установки (настройки)"},
 }};
 

@@ -47,12 +47,14 @@ enum TViewerAction : std::uint8_t {
     actExport,
     actSaveCD,
     actRefresh,
+    actSave,
+    actDelete,
     actSetup,
     ViewerActionCount
 };
 
 // An action is enabled while nothing disables it.
-enum TDisablingReason : std::uint8_t { drNoImage = 1, drViewMode = 2, drWindowMode = 4 };
+enum TDisablingReason : std::uint8_t { drNoImage = 1, drViewMode = 2, drWindowMode = 4, drSaving = 8 };
 
 class TViewerActions {
 public:

@@ -1,0 +1,125 @@
+#include "archive/delete_images.h"
+
+#include "archive/databases/dicom_archive_database.h"
+#include "archive/databases/image_properties_database.h"
+#include "archive/databases/image_volume.h"
+#include "archive/local_images.h"
+#include "archive/local_images_cleanup.h"
+#include "archive/study_update.h"
+#include "image_model/image/study_item.h"
+#include "platform/errors.h"
+
+#include <optional>
+
+namespace {
+
+bool NamesVolume(const QString &volumes, int volumeID)
+{
+    for (const QString &item : volumes.split(';')) {
+        const QString volume = item.trimmed();
+        if (volume.isEmpty())
+            continue;
+        bool valid = false;
+        const int number = volume.toInt(&valid);
+        if (!valid)
+            throw std::runtime_error(
+                QString("Неверный номер тома базы данных изображений: \"%1\".").arg(volume).toStdString());
+        if (number == volumeID)
+            return true;
+    }
+    return false;
+}
+
+class TImageDeleter {
+public:
+    TImageDeleter(TIBDatabase &host, const QString &dicomArchive)
+        : FRISDatabase(host), FCurrentVolume(FRISDatabase.GetNameCurrentDatabaseImages())
+    {
+        if (!dicomArchive.isEmpty())
+            FDicomArchive.emplace(dicomArchive);
+    }
+
+    void Delete(TIsobr &image)
+    {
+        const IProtocolItem study = image.Protocol();
+        if (!FStudy || FStudy->Study() != study) {
+            FinishStudy();
+            FStudy.emplace(FRISDatabase, study);
+        }
+        if (image.IsSavedBD() && !image.IsSavedLocalDBOnly())
+            DeleteFromVolume(image.IsobrDBID(), study->GetProtocolIDStr());
+        if (FDicomArchive)
+            FDicomArchive->DeleteImage(image.IsobrDBID().GetIDStr());
+        study->LocalDB().DeleteImage(image);
+        image.SetIsSavedBD(false);
+    }
+
+    void FinishStudy()
+    {
+        if (FStudy)
+            FStudy->Finish();
+        FStudy.reset();
+    }
+
+private:
+    void DeleteFromVolume(const TIsobrDBID &image, const QString &protocolID)
+    {
+        if (image.DBNumber == FCurrentVolume.ID) {
+            if (!FVolume)
+                FVolume.emplace(FCurrentVolume.DatabaseName, false);
+            FVolume->DeleteImage(image);
+            FVolume->CommitTransaction();
+            return;
+        }
+        if (!FProperties)
+            FProperties.emplace(FRISDatabase.GetImagePropertiesDatabaseName());
+        FProperties->DeleteImage(image, protocolID);
+    }
+
+    TDatabaseRIS FRISDatabase;
+    const TDatabaseRIS::TVolume FCurrentVolume;
+    std::optional<TdtbImagesFB> FVolume; // these open when needed
+    std::optional<TdtmDBImageProps> FProperties;
+    std::optional<TDatabasePACS> FDicomArchive;
+    std::optional<TStudyUpdate> FStudy;
+};
+
+} // namespace
+
+void DeleteProtocolImages(TIBDatabase &host, const QString &dicomArchive, const TProtocolLoadDB_ID &protocol,
+                          const QString &imageDBVolumes)
+{
+    const TDatabaseRIS::TVolume current = TDatabaseRIS(host).GetNameCurrentDatabaseImages();
+    const QString protocolID = ProtocolIDToStr(protocol.ProtocolType, protocol.CardID, protocol.ProtocolID);
+    TdtbImagesFB volume(current.DatabaseName, false);
+    if (NamesVolume(imageDBVolumes, current.ID))
+        volume.DeleteProtocolImages(protocolID);
+    if (!dicomArchive.isEmpty())
+        TDatabasePACS::DeleteProtocolImagesFromDicomDB(dicomArchive, protocolID);
+    volume.CommitTransaction();
+    DeleteLocalDBProtocol(protocol);
+}
+
+void DeleteIsobrFromBD(TIBDatabase &host, const QString &dicomArchive, const std::vector<IIsobr> &images,
+                       const std::function<void(const IIsobr &)> &deleted)
+{
+    try {
+        TImageDeleter deleter(host, dicomArchive);
+        try {
+            for (const IIsobr &image : images) {
+                deleter.Delete(*image);
+                deleted(image);
+            }
+        } catch (...) {
+            try {
+                deleter.FinishStudy(); // some images may be gone
+            } catch (const std::exception &) {
+                // What came first is told.
+            }
+            throw;
+        }
+        deleter.FinishStudy();
+    } catch (const std::exception &) {
+        RaiseAgain("Ошибка удаления изображений из БАЗЫ ДАННЫХ.\r\n");
+    }
+}

@@ -1,0 +1,37 @@
+#include "archive/study_update.h"
+
+#include "archive/local_images.h"
+#include "image_model/image/study_item.h"
+
+#include <QScopeGuard>
+
+#include <utility>
+
+TStudyUpdate::TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study)
+    : FRISDatabase(risDatabase), FStudy(study)
+{
+    if (!study)
+        throw std::runtime_error("Изображение не относится ни к одному исследованию.");
+    const TImagesProtocolData2 &data = study->ProtocolData();
+    const TLoadImageProtocolData known = risDatabase.GetLoadImagesProtocolData(
+        {data.DatabaseID, data.NumberKartProt, data.NumberIsslProt, data.ProtocolType});
+    study->LocalDB().LockDatabase();
+    FLocked = true;
+    FLocalDBCurrent = known.ImageDBFilesList.empty() || study->LocalDB().IsCurrent(known.DateTimeImgUpdate);
+}
+
+void TStudyUpdate::UnlockLocalDB()
+{
+    if (std::exchange(FLocked, false))
+        FStudy->LocalDB().UnLockDatabase();
+}
+
+TDatabaseRIS::TImagesUpdate TStudyUpdate::Finish()
+{
+    const auto unlock = qScopeGuard([this] { UnlockLocalDB(); });
+    const TImagesProtocolData2 &data = FStudy->ProtocolData();
+    const auto update = FRISDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
+                                                                     data.NumberIsslProt);
+    FStudy->LocalDB().SetProtocolDateTimeUpdated(FLocalDBCurrent ? update.DateTime : 0);
+    return update;
+}

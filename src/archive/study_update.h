@@ -1,0 +1,28 @@
+#pragma once
+
+#include "archive/databases/database_ris.h"
+#include "image_model/image/isobr.h"
+
+// Holds a study while its stored images change: nobody else fills or reads its local database.
+class TStudyUpdate {
+public:
+    TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study);
+    ~TStudyUpdate() { UnlockLocalDB(); }
+    TStudyUpdate(const TStudyUpdate &) = delete;
+    TStudyUpdate &operator=(const TStudyUpdate &) = delete;
+
+    const IProtocolItem &Study() const { return FStudy; }
+    void LocalDBLacksImages() { FLocalDBCurrent = false; } // then the next opening asks the server
+
+    // Tells the host that the images have changed, and lets go of the study even when that fails.
+    // It can be tried again.
+    TDatabaseRIS::TImagesUpdate Finish();
+
+private:
+    void UnlockLocalDB();
+
+    TDatabaseRIS &FRISDatabase;
+    const IProtocolItem FStudy;
+    bool FLocalDBCurrent = false; // it has all images that the host knows
+    bool FLocked = false;
+};

@@ -1,0 +1,213 @@
+#include "viewer/saving/saving_actions.h"
+
+#include "foundation/application.h"
+#include "foundation/message_dialog.h"
+#include "viewer/frame/viewer_frame.h"
+#include "viewer/module/data_module.h"
+#include "viewer/saving/save_progress.h"
+
+#include <QScopeGuard>
+
+#include <algorithm>
+
+namespace {
+
+// They change images or need the study's local database, which a save holds.
+const QStringList DisturbingActions = {
+    "actSave",        "actImport",         "actDelete",        "actRefresh",          "actFiltr",
+    "actRotate90",    "actMirror",         "actPrimaryImage",  "actSetImageFragment", "actVvodVideo",
+    "actVvodDICOM",   "actMPRSave",        "actSliceTickness", "actIsmerOLD",         "actKino",
+    "actCalcOptimWL", "actGammaCorrection"};
+
+bool IsUnsaved(const IIsobr &image)
+{
+    return !image->IsSavedBD() || image->Modified();
+}
+
+QString Numbers(const TIsobr &image)
+{
+    const TIsobrDataID id = image.DataID();
+    return QString("%1/%2").arg(id.NumberSerii).arg(id.NumberIsobr);
+}
+
+QString SaveQuestion(const TIsobr &image)
+{
+    const QString subject = image.IsKino() ? QString("Серия изображений № %1").arg(image.DataID().NumberSerii)
+                                           : "Изображение № " + Numbers(image);
+    const QString ending = image.IsKino() ? "а" : "о";
+    return image.IsSavedBD() ? subject + " изменен" + ending + ". Сохранить в базе данных?"
+                             : subject + " не сохранен" + ending + " в базе данных. Сохранить?";
+}
+
+QString DeleteQuestion(const TIsobr &image, bool selected)
+{
+    if (selected)
+        return "Удалить выделенные изображения из базы данных?";
+    if (image.IsKino())
+        return QString("Удалить серию изображений (кино) № %1 из базы данных?")
+            .arg(image.DataID().NumberSerii);
+    return "Удалить изображение № " + Numbers(image) + " из базы данных?";
+}
+
+} // namespace
+
+TSavingActions::TSavingActions(TframeAnalisIsobr &frame, TViewerActions &actions,
+                               const TdtmAnalisIMG &dataModule)
+    : QObject(&frame), FFrame(frame), FActions(actions), FDataModule(dataModule)
+{
+    ConnectHandler(&actions[actSave], &QAction::triggered, this, &TSavingActions::Save);
+    ConnectHandler(&actions[actDelete], &QAction::triggered, this, &TSavingActions::Delete);
+    SetEditing(false);
+}
+
+void TSavingActions::SetEditing(bool value)
+{
+    FEditing = value && FDataModule.HasHost();
+    for (const TViewerAction action : {actSave, actDelete})
+        FActions.SetDisabled(action, drWindowMode, !FEditing);
+}
+
+std::vector<IIsobr> TSavingActions::ActiveImages() const
+{
+    const std::vector<IIsobr> loaded = FFrame.Images().Images();
+    std::vector<IIsobr> images = FFrame.ImagesPanel().GetListActiveImages()->Images();
+    std::erase_if(images,
+                  [&](const IIsobr &image) { return std::ranges::find(loaded, image) == loaded.end(); });
+    return images;
+}
+
+void TSavingActions::Save()
+{
+    const TImageView *const view = FFrame.ImagesPanel().ActiveImage();
+    if (!view)
+        return;
+    std::vector<IIsobr> images = view->Selected() ? ActiveImages() : FFrame.Images().Images();
+    std::erase_if(images, [](const IIsobr &image) { return !IsUnsaved(image); });
+    SaveImagesToDB(std::move(images));
+    FFrame.setFocus();
+}
+
+bool TSavingActions::SaveImagesToDB(std::vector<IIsobr> images)
+{
+    if (images.empty() || !FDataModule.HasHost() || FfrmSaveDBProgress)
+        return false;
+    DisableActions(true);
+    FAfterSave = asStay;
+    FfrmSaveDBProgress = new TfrmSaveDBProgress(
+        std::move(images),
+        {.Host = FDataModule.dtbIBKartProtocol()->DatabaseName, .DicomArchive = FDataModule.PacsDBName()},
+        *FFrame.window());
+    FfrmSaveDBProgress->OnFinished = [self = QPointer(this)](bool allSaved) {
+        if (self)
+            self->SaveDBFinished(allSaved);
+    };
+    FfrmSaveDBProgress->show();
+    return true;
+}
+
+void TSavingActions::DisableActions(bool value)
+{
+    if (value)
+        FActions[actIsmerOLD].setChecked(false);
+    for (int i = 0; i < ViewerActionCount; ++i) {
+        const auto action = static_cast<TViewerAction>(i);
+        if (DisturbingActions.contains(FActions[action].objectName()))
+            FActions.SetDisabled(action, drSaving, value);
+    }
+}
+
+// A hidden window comes back when it still has something to lose.
+void TSavingActions::SaveDBFinished(bool allSaved)
+{
+    FfrmSaveDBProgress = nullptr;
+    DisableActions(false);
+    const TAfterSave next = allSaved ? FAfterSave : asStay;
+    QWidget &window = *FFrame.window();
+    if (next == asRelease)
+        SetEditing(false); // the user has said what to do with the rest
+    else if (!window.isVisible())
+        window.show();
+    if (next != asStay)
+        window.close();
+}
+
+bool TSavingActions::QueryClose(bool closesWindow)
+{
+    if (FfrmSaveDBProgress) {
+        if (closesWindow) {
+            FAfterSave = std::max(FAfterSave, asCloseAgain);
+            FFrame.window()->hide();
+        }
+        return false;
+    }
+    if (!FEditing)
+        return true;
+    std::vector<IIsobr> images;
+    const bool mayClose = AskWhatToSave(images);
+    if (!SaveImagesToDB(std::move(images)))
+        return mayClose;
+    if (mayClose && closesWindow) {
+        FAfterSave = asRelease;
+        FFrame.window()->hide();
+    }
+    return false;
+}
+
+bool TSavingActions::AskWhatToSave(std::vector<IIsobr> &images) const
+{
+    std::vector<IIsobr> unsaved = FFrame.Images().Images();
+    std::erase_if(unsaved, [](const IIsobr &image) { return !IsUnsaved(image); });
+    for (const IIsobr &image : unsaved) {
+        switch (
+            ShowMessageDlg(SaveQuestion(*image), mtConfirmation, {mbYes, mbNo, mbCancel, mbAbort, mbAll})) {
+        case mrYes:
+            images.push_back(image);
+            break;
+        case mrNo:
+            break;
+        case mrAbort:
+            return true;
+        case mrAll:
+            images = std::move(unsaved);
+            return true;
+        default:
+            return false;
+        }
+    }
+    return true;
+}
+
+void TSavingActions::Delete()
+{
+    const std::vector<IIsobr> images = ActiveImages();
+    if (images.empty()
+        || ShowMessageDlg(DeleteQuestion(*images.front(), FFrame.ImagesPanel().ActiveImage()->Selected()),
+                          mtConfirmation, {mbYes, mbCancel})
+               != mrYes)
+        return;
+    std::vector<IIsobr> deleted;
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+    try {
+        FDataModule.DeleteIsobrFromBD(images, [&](const IIsobr &image) { deleted.push_back(image); });
+    } catch (...) {
+        RemoveImages(deleted);
+        throw;
+    }
+    RemoveImages(deleted);
+}
+
+void TSavingActions::RemoveImages(const std::vector<IIsobr> &images)
+{
+    for (const IIsobr &image : images)
+        FFrame.Images().DeleteIsobr(image);
+    FFrame.ImageListChanged();
+    TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel();
+    if (!panel || (panel->ActiveImage() && panel->ActiveImage()->IsobrView()))
+        return;
+    for (int i = panel->ImageViewCount() - 1; i >= 0; --i)
+        if (panel->ImageView(i)->IsobrView()) {
+            panel->SetActiveImage(panel->ImageView(i));
+            return;
+        }
+}

@@ -1,0 +1,112 @@
+#include "archive/databases/image_volume_writer.h"
+#include "support/dialog_answers.h"
+#include "support/image_databases.h"
+#include "support/study_images.h"
+#include "support/test_host.h"
+#include "viewer/frame/analysis_window.h"
+
+#include <QLabel>
+#include <QPointer>
+#include <QTest>
+
+namespace {
+
+// A window of a host in which the user edits a study, with two images that were made here.
+class SavingWindow : public StudyImages {
+protected:
+    SavingWindow()
+    {
+        const QString rows =
+            QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
+                    "insert into ARM_CONFIG values ('Модуль диагностики', 'ImageDatabaseProp', '%1');"
+                    "insert into PROTOCOL (NUMBERKART, NUMBERISSL) values (5, 7);")
+                .arg(Volume.FileName());
+        Host = std::make_shared<TTestHost>(rows);
+        DataModule = std::make_unique<TdtmAnalisIMG>(Host);
+        Window = new TfrmAnalisIsobr(*DataModule, raRedakt, {{-1, 5, 7, ptDiagnost}}, ptDiagnost);
+        Window->resize(900, 700);
+        Window->show();
+        const IProtocolItem study = Frame().Images().FindAddProtocol(
+            TImagesProtocolID{-1, 5, 7, ptDiagnost},
+            TProtocolDataImageLoad{.NumberKartImg = 5, .NumberIsslImg = 7}, 1);
+        for (int i = 1; i <= 2; ++i) {
+            const IIsobr image = MakeImage(study, *MakeSlice(i, 64, 64), Numbered(1, i));
+            image->AddImgRef();
+            Frame().ImportIsobr(image);
+        }
+        Frame().ImageListChanged();
+        QCoreApplication::processEvents();
+    }
+    ~SavingWindow() override { delete Window; }
+
+    TframeAnalisIsobr &Frame() const { return Window->Frame(); }
+    QAction &Action(TViewerAction action) const { return Frame().Actions()[action]; }
+    bool SavingEnds() const
+    {
+        return QTest::qWaitFor([&] { return !Window || Action(actSave).isEnabled(); }, 60000);
+    }
+    int SavedImages() { return Volume.RunSQL("select count(*) from IMAGES;").toInt(); }
+
+    const TTestDatabase Volume{VolumeTables(1)};
+    std::shared_ptr<TTestHost> Host;
+    std::unique_ptr<TdtmAnalisIMG> DataModule;
+    QPointer<TfrmAnalisIsobr> Window;
+};
+
+} // namespace
+
+TEST_F(SavingWindow, SavesAndDeletes)
+{
+    Action(actSave).trigger();
+    EXPECT_FALSE(Action(actDelete).isEnabled() || Action(actRotate90).isEnabled());
+    ASSERT_TRUE(SavingEnds());
+    EXPECT_TRUE(Action(actDelete).isEnabled());
+    EXPECT_EQ(SavedImages(), 2);
+    Action(actSave).trigger(); // nothing has changed
+    EXPECT_TRUE(Action(actSave).isEnabled());
+
+    QString question;
+    WhenAsked([&](QWidget &dialog) {
+        question = dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "Yes");
+    });
+    Action(actDelete).trigger();
+    EXPECT_EQ(question, "Удалить изображение № 1/1 из базы данных?");
+    EXPECT_EQ(Frame().Images().Count(), 1);
+    EXPECT_EQ(SavedImages(), 1);
+    Window->close(); // asks nothing
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }));
+}
+
+TEST_F(SavingWindow, ClosesWhenAllIsSaved)
+{
+    QString question;
+    WhenAsked([&](QWidget &dialog) {
+        question = dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "Cancel");
+    });
+    Window->close();
+    EXPECT_EQ(question, "Изображение № 1/1 не сохранено в базе данных. Сохранить?");
+    EXPECT_TRUE(Window->isVisible());
+
+    WhenAsked([](QWidget &dialog) { Click(dialog, "All"); });
+    Window->close();
+    EXPECT_FALSE(Window->isVisible());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }, 60000));
+    EXPECT_EQ(SavedImages(), 2);
+}
+
+TEST_F(SavingWindow, ComesBackWithItsImagesWhenSavingFails)
+{
+    Volume.RunSQL("update N_DISK set ID = 9;");
+    WhenAsked([this](QWidget &dialog) {
+        WhenAsked([](QWidget &error) { Click(error, "Cancel"); });
+        Click(dialog, "All");
+    });
+    Window->close();
+    EXPECT_FALSE(Window->isVisible());
+    ASSERT_TRUE(SavingEnds());
+    ASSERT_TRUE(Window && Window->isVisible());
+    EXPECT_EQ(Frame().Images().Count(), 2);
+    EXPECT_FALSE(PixelsOf(*Frame().Images().Items(0)).empty());
+}
