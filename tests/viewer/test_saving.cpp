@@ -18,17 +18,20 @@ protected:
     {
         const QString rows =
             QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
-                    "insert into ARM_CONFIG values ('Модуль диагностики', 'ImageDatabaseProp', '%1');"
+                    "insert into ARM_CONFIG values ('Модуль диагностики', 'ImageDatabaseProp', '%2');"
                     "insert into PROTOCOL (NUMBERKART, NUMBERISSL) values (5, 7);")
-                .arg(Volume.FileName());
+                .arg(Volume.FileName(), Properties.FileName());
         Host = std::make_shared<TTestHost>(rows);
         DataModule = std::make_unique<TdtmAnalisIMG>(Host);
         Window = new TfrmAnalisIsobr(*DataModule, raRedakt, {{-1, 5, 7, ptDiagnost}}, ptDiagnost);
         Window->resize(900, 700);
         Window->show();
-        const IProtocolItem study = Frame().Images().FindAddProtocol(
-            TImagesProtocolID{-1, 5, 7, ptDiagnost},
-            TProtocolDataImageLoad{.NumberKartImg = 5, .NumberIsslImg = 7}, 1);
+        EXPECT_TRUE(QTest::qWaitFor([this] { return !Frame().IsLoading(); }, 60000));
+        TProtocolDataImageLoad data;
+        data.NumberKartImg = 5;
+        data.NumberIsslImg = 7;
+        const IProtocolItem study =
+            Frame().Images().FindAddProtocol(TImagesProtocolID{-1, 5, 7, ptDiagnost}, data, 1);
         for (int i = 1; i <= 2; ++i) {
             const IIsobr image = MakeImage(study, *MakeSlice(i, 64, 64), Numbered(1, i));
             image->AddImgRef();
@@ -47,7 +50,7 @@ protected:
     }
     int SavedImages() { return Volume.RunSQL("select count(*) from IMAGES;").toInt(); }
 
-    const TTestDatabase Volume{VolumeTables(1)};
+    const TTestDatabase Volume{VolumeTables(1)}, Properties{ImagePropertiesTables};
     std::shared_ptr<TTestHost> Host;
     std::unique_ptr<TdtmAnalisIMG> DataModule;
     QPointer<TfrmAnalisIsobr> Window;

@@ -49,7 +49,7 @@ void TframeAnalisIsobr::ReloadImages(bool full)
 {
     FViewingActions->LeaveViewModes();
     FMPRActions->Leave();
-    if (!QueryClose())
+    if (!QueryClose(false))
         return;
     ++FLoadNumber;
     FPanelIsobr->ClearPanelAll();

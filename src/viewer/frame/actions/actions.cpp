@@ -32,6 +32,8 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actPrimaryImage", Command, "source_image", "Исходное изображение"},
     {"actSerijaPrior", Command, "series_previous", "Предыдущая серия"},
     {"actSerijaNext", Command, "series_next", "Следующая серия"},
+    {"actSave", Command, "save", "Запись изображений в базу данных"},
+    {"actDelete", Command, "delete", "Удаление изображений"},
     {"actImagePrior", Command, "image_previous", "Предыдущее изображение"},
     {"actImageNext", Command, "image_next", "Следующее изображение"},
     {"actSeriiPhase", Command, "series_phases", "Разделение серии по фазам исследования"},
@@ -58,8 +60,6 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actExport", Command, "export", "Экспорт изображений"},
     {"actSaveCD", Command, "disc", "Запись на CD"},
     {"actRefresh", Command, "refresh", "Обновить"},
-    {"actSave", Command, "save", "Запись изображений в базу данных"},
-    {"actDelete", Command, "delete", "Удаление изображений"},
     {"actSetup", Command, "settings", "Установки (настройки)"},
 }};
 

@@ -22,6 +22,8 @@ enum TViewerAction : std::uint8_t {
     actPrimaryImage,
     actSerijaPrior,
     actSerijaNext,
+    actSave,
+    actDelete,
     actImagePrior,
     actImageNext,
     actSeriiPhase,
@@ -47,8 +49,6 @@ enum TViewerAction : std::uint8_t {
     actExport,
     actSaveCD,
     actRefresh,
-    actSave,
-    actDelete,
     actSetup,
     ViewerActionCount
 };
