@@ -9,7 +9,10 @@
 #include "platform/open_files.h"
 #include "platform/thread_base.h"
 
+#include <QDir>
+#include <QIcon>
 #include <QLibraryInfo>
+#include <QStandardPaths>
 #include <QTranslator>
 #include <QtDebug>
 
@@ -28,6 +31,17 @@ int &WithPlatformChosen(int &argc)
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "xcb");
     return argc;
+}
+
+// The engine's lock files otherwise lie in one folder for the whole machine, which belongs to
+// whoever came first.
+void UseOwnFirebirdLocks()
+{
+    if (qEnvironmentVariableIsSet("FIREBIRD_LOCK"))
+        return;
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/firebird";
+    if (QDir().mkpath(folder))
+        qputenv("FIREBIRD_LOCK", QFile::encodeName(folder));
 }
 
 // One dialog at a time: a handler that fails on every repaint or timer event must
@@ -67,18 +81,26 @@ void ReportCurrentException()
             qApp, [text] { ShowError(text); }, Qt::QueuedConnection);
 }
 
-TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformChosen(argc), argv)
+void PrepareApplication(QApplication &application)
 {
     AllowOpenFiles(MaxOpenFiles);
     KeepFreedMemory();
-    ApplyTheme(*this);
+    UseOwnFirebirdLocks();
+    ApplyTheme();
     // Of the dialogs that come with the toolkit: those for files, colours and printers.
-    if (auto *const texts = new QTranslator(this);
+    if (auto *const texts = new QTranslator(&application);
         texts->load("qtbase_ru", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-        installTranslator(texts);
-    std::setlocale(LC_NUMERIC, "C");                                        // Qt has just set the user's
-    connect(this, &QCoreApplication::aboutToQuit, &TThreadBase::FinishAll); // while their windows exist
+        QCoreApplication::installTranslator(texts);
+    std::setlocale(LC_NUMERIC, "C"); // Qt has set the user's
+    QObject::connect(&application, &QCoreApplication::aboutToQuit,
+                     &TThreadBase::FinishAll); // while their windows exist
     TkivClientDataSet::ShowError = [](const QString &text) { ShowMessageDlg(text, mtError, {mbOK}); };
+}
+
+TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformChosen(argc), argv)
+{
+    PrepareApplication(*this);
+    setWindowIcon(QIcon(QStringLiteral(":/icons/image_viewer.svg")));
 }
 
 TApplication::~TApplication()

@@ -14,6 +14,10 @@ QString ApplicationTitle();
 // program's error dialog as soon as the main thread is back in its event loop.
 void ReportCurrentException();
 
+// What every way into this code needs of the process, once its application object is there: the
+// program by itself as well as a host's. A host that wants other looks sets them afterwards.
+void PrepareApplication(QApplication &application);
+
 // The program's one application object. Its end waits for the worker threads.
 class TApplication : public QApplication {
 public:

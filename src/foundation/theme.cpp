@@ -136,7 +136,7 @@ private:
 
 } // namespace
 
-void ApplyTheme(QApplication &application)
+void ApplyTheme()
 {
     const int letterSize = LetterSize(QGuiApplication::primaryScreen()->size().height());
     QApplication::setStyle(new TThemeStyle(letterSize));
@@ -147,7 +147,6 @@ void ApplyTheme(QApplication &application)
     letters.setPixelSize(letterSize);
     QApplication::setFont(letters);
     QToolTip::setFont(letters);
-    application.setWindowIcon(QIcon(QStringLiteral(":/icons/image_viewer.svg")));
 }
 
 int LetterSize(int screenHeight)

@@ -3,8 +3,6 @@
 #include <QColor>
 #include <QIcon>
 
-class QApplication;
-
 // The program's looks: dark and dim, for windows stand beside pictures that are judged
 // by their greys. Controls take the colours from their palette; these are for painting.
 namespace Theme {
@@ -17,7 +15,7 @@ constexpr QColor SwitchedOn(0x7F, 0xB2, 0xF0); // icons and marks of what is on
 } // namespace Theme
 
 // Once, before the first window: style, colours, and letters that suit the primary screen.
-void ApplyTheme(QApplication &application);
+void ApplyTheme();
 
 // In pixels, growing with the height of the screen.
 int LetterSize(int screenHeight);

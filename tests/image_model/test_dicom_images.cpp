@@ -237,7 +237,7 @@ TEST(DicomImages, KindsWithoutAPicture)
         {"SEG", "", true, ditSegmentationData},
         {"OT", "1.2.840.10008.5.1.4.1.1.104.1", true, ditPDFData},
         {"SR", "", true, ditStructuredReportWithImage},
-        {"SR", "", false, ditOther},
+        {"SR", "", false, ditStructuredReport},
         {"CT", "", false, ditOther},
     };
     for (const auto &one : cases) {

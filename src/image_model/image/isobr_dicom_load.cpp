@@ -122,7 +122,7 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
         throw EDataError("Файл обрывается до конца изображения.");
     ReadDicomWindow(source);
     if (!HasUsableImage(source)) {
-        FDicomImageDataType = ditOther;
+        FDicomImageDataType = modality == "SR" ? ditStructuredReport : ditOther;
         return;
     }
     FDicomImageDataType = modality == "SR" ? ditStructuredReportWithImage : ditImage;

@@ -11,6 +11,7 @@
 #include "viewer/frame/actions/measuring_actions.h"
 #include "viewer/frame/actions/mpr_actions.h"
 #include "viewer/frame/actions/prosthesis_action.h"
+#include "viewer/frame/actions/report_action.h"
 #include "viewer/frame/actions/series_actions.h"
 #include "viewer/frame/actions/series_menu.h"
 #include "viewer/frame/actions/setup_menu.h"
@@ -81,6 +82,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     };
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
+    FReportAction =
+        new TReportAction(*this, FActions, mode == raImageViewer ? QString() : dataModule.ConfigFileName());
     ppmSelect = new TSeriesMenu(*FPanelIsobr);
     FSavingActions = new TSavingActions(*this, FActions, dataModule);
     FSavingActions->SetEditing(mode == raRedakt);
@@ -250,6 +253,8 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
             FViewingActions->ActiveImageChanged(image);
         if (FSeriesActions)
             FSeriesActions->ActiveImageChanged(image);
+        if (FReportAction)
+            FReportAction->ActiveImageChanged(image);
         FActions.SetDisabled(actDeleteIsmer, drNoImage, !image);
         UpdatePixelValue();
         if (TfrmIsmerDLG *const dialog = IsmerForm())

@@ -24,6 +24,7 @@ class TImportMenu;
 class TIsmerDialogAction;
 class TMeasuringActions;
 class TMPRActions;
+class TReportAction;
 class TSavingActions;
 class TSeriesActions;
 class TSeriesMenu;
@@ -158,6 +159,7 @@ private:
     // Belong to the viewing area.
     TDisplayMenus *FDisplayMenus = nullptr;
     TSeriesActions *FSeriesActions = nullptr;
+    TReportAction *FReportAction = nullptr;
     TSeriesMenu *ppmSelect = nullptr;
     QPointer<TImageView> FPixelView; // whose pixel the status line shows
     QPoint FPixelPos;

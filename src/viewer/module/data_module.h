@@ -61,6 +61,9 @@ public:
     TLexemImages &LexemIMG() const { return *FLexemIMG; }
     TReferenceTables &ReferenceTables() const { return *FReferenceTables; }
 
+protected:
+    IImagesModuleOwner *Host() const { return FImageModuleOwner.get(); }
+
 private:
     static TModuleSettings &Settings(); // of the process: the first host's
 

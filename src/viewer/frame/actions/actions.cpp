@@ -54,6 +54,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actIsmerOLD", Switch, "measurements", "Измерения"},
     {"actDeleteIsmer", Command, "delete_measurements", "Удаление измерений"},
     {"actShowProtez", Switch, "prosthesis", "Выбор протеза"},
+    {"actStructurReportView", Command, "structured_report", "Структурированный отчет"},
     {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},
     {"actMPRSave", Command, "mpr_save", "Запись серии MPR в локальную БД"},
     {"actImport", Command, "import", "Импорт изображений"},

@@ -43,6 +43,7 @@ enum TViewerAction : std::uint8_t {
     actIsmerOLD,
     actDeleteIsmer,
     actShowProtez,
+    actStructurReportView,
     actMPR,
     actMPRSave,
     actImport,

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "dicom/element_list.h"
+
+// The first item of a sequence; null when there is none.
+inline const TDicomAttributes *FirstItem(const TDicomAttributes &attributes, std::uint16_t group,
+                                         std::uint16_t element)
+{
+    const TDicomAttribute *sequence = attributes.GetItem(group, element);
+    return sequence ? sequence->GetAttributes(0) : nullptr;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "platform/window_hub.h"
+
+#include "viewer/frame/viewer_frame.h"
+
+// A viewer frame inside a window of the host. The images' own news reach it, but nothing that
+// would close that window or bring it to the front.
+class TEmbeddedViewer : public QWidget, public TBroadcastForm {
+public:
+    TEmbeddedViewer(const TdtmAnalisIMG &dataModule, const TImagesProtocolIDList &protocols);
+    ~TEmbeddedViewer() override { Tag = -1; }
+
+    std::intptr_t HandleFormMessage(const TFormMessage &message) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+protected:
+    void showEvent(QShowEvent *event) override;
+
+private:
+    TframeAnalisIsobr *const FFrame;
+};

@@ -1,0 +1,143 @@
+#include "viewer/module/images_module.h"
+
+#include "viewer/frame/analysis_window.h"
+#include "viewer/frame/embedded_viewer.h"
+#include "viewer/module/local_images_setup.h"
+
+#include <QScopeGuard>
+
+#include <stdexcept>
+#include <utility>
+
+namespace {
+
+bool FromHost = false; // the broadcast under way; it does not go back
+
+[[noreturn]] void RaiseUnavailable()
+{
+    throw std::runtime_error("Эта функция модуля изображений недоступна.");
+}
+
+} // namespace
+
+TAnalisImagesModule::TAnalisImagesModule(std::shared_ptr<IImagesModuleOwner> owner,
+                                         TChangeReferenceCountCallBackProc changeRefCount)
+    : TdtmAnalisIMG(std::move(owner), changeRefCount),
+      TReferenceEditor(static_cast<const TdtmAnalisIMG &>(*this))
+{
+}
+
+TAnalisImagesModule::~TAnalisImagesModule()
+{
+    Tag = -1;
+    for (const QPointer<QWidget> &window : FWindows)
+        delete window;
+}
+
+QWidget *TAnalisImagesModule::Show(QWidget *window)
+{
+    std::erase_if(FWindows, [](const QPointer<QWidget> &shown) { return shown.isNull(); });
+    FWindows.emplace_back(window);
+    window->setAttribute(Qt::WA_DeleteOnClose);
+    window->setAttribute(Qt::WA_QuitOnClose, false);
+    window->show();
+    return window;
+}
+
+QWidget *TAnalisImagesModule::ShowAnalisImagesForm(TAnalisIsobrMode mode,
+                                                   const TImagesProtocolIDList &protocols, TProtocolType type,
+                                                   int workstationID)
+{
+    if (BroadcastToForms(WM_MODULE_NOTIFY, meShowProtocols, protocols))
+        return nullptr;
+    return Show(new TfrmAnalisIsobr(*this, mode, protocols, type, workstationID));
+}
+
+QWidget *TAnalisImagesModule::CreateViewerFrame(int cardID, int protocolID)
+{
+    auto *frame = new TEmbeddedViewer(*this, {{-1, cardID, protocolID, ptDiagnost}});
+    FWindows.emplace_back(frame);
+    return frame;
+}
+
+void TAnalisImagesModule::DeleteProtocolImages(int databaseID, const QString &imageDBVolumes,
+                                               TProtocolType type, int cardID, int protocolID)
+{
+    TdtmAnalisIMG::DeleteProtocolImages(databaseID, imageDBVolumes, type, cardID, protocolID);
+}
+
+void TAnalisImagesModule::ShowAtlas(std::shared_ptr<IPatientCardClick>, std::shared_ptr<IAtlasImagesOwner>)
+{
+    RaiseUnavailable();
+}
+
+int TAnalisImagesModule::ShowRemoteVideo()
+{
+    RaiseUnavailable();
+}
+
+void TAnalisImagesModule::SendImagesToConsultant()
+{
+    RaiseUnavailable();
+}
+
+void TAnalisImagesModule::CloseDataSets()
+{
+    ReferenceTables().CloseDataSets();
+}
+
+IFrameFluorograph *TAnalisImagesModule::CreateFluorographFrame(QWidget *, const TImagesProtocolIDList &,
+                                                               IFrameFluorographOwner &, bool)
+{
+    RaiseUnavailable();
+}
+
+void TAnalisImagesModule::ShowDICOMPrint()
+{
+    RaiseUnavailable();
+}
+
+void TAnalisImagesModule::ShowLocalDBImageSetup()
+{
+    TfrmLocalDBImageSetup(ConfigFileName()).exec();
+}
+
+void TAnalisImagesModule::ShowQueryRetrieve()
+{
+    RaiseUnavailable();
+}
+
+void TAnalisImagesModule::SendEMail(const TSendEmailData &, const TSendEmailMainData &)
+{
+    RaiseUnavailable();
+}
+
+bool TAnalisImagesModule::IsEMailQueueActive()
+{
+    return false;
+}
+
+void TAnalisImagesModule::ShowEMailQueue() {}
+
+bool TAnalisImagesModule::SendProtocolsToDICOMServer(const TProtocolListForSendDicom &)
+{
+    RaiseUnavailable();
+}
+
+WId TAnalisImagesModule::GetApplicationHandle()
+{
+    return Host() ? Host()->GetApplicationHandle() : 0;
+}
+
+std::intptr_t TAnalisImagesModule::ModuleMessage(const TFormMessage &message)
+{
+    const bool outer = std::exchange(FromHost, true);
+    const auto restore = qScopeGuard([outer] { FromHost = outer; });
+    return BroadcastToForms(message);
+}
+
+std::intptr_t TAnalisImagesModule::HandleFormMessage(const TFormMessage &message)
+{
+    IModuleMessages *host = FromHost ? nullptr : dynamic_cast<IModuleMessages *>(Host());
+    return host ? host->ModuleMessage(message) : 0;
+}

@@ -1,0 +1,85 @@
+#include "viewer/reports/structured_report_window.h"
+
+#include "dicom/dataset.h"
+#include "dicom/structured_report/content_item.h"
+#include "foundation/application.h"
+#include "foundation/settings_file.h"
+#include "foundation/theme.h"
+#include "foundation/window_placement.h"
+#include "image_model/image/study_item.h"
+
+#include <QMenu>
+#include <QTextBrowser>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+namespace {
+
+const char Section[] = "Структурированный отчёт";
+constexpr QRect DefaultPlace(50, 50, 670, 740);
+
+} // namespace
+
+TfrmStructReportView::TfrmStructReportView(QWidget *owner, const IIsobr &image, const QString &configFileName)
+    : QWidget(owner, Qt::Window), FImage(image), FConfigFileName(configFileName)
+{
+    setAttribute(Qt::WA_DeleteOnClose);
+    setWindowTitle("Структурированный отчет: " + image->GetProtocolPatientName());
+    QStringList page;
+    TSRContentItem(image->DicomDataset()->Attributes()).ExportToHtml(page, PatientAnonymization);
+    auto *const browser = new QTextBrowser;
+    browser->setOpenLinks(false);
+    browser->document()->setDocumentMargin(12);
+    browser->setHtml(page.join('\n'));
+    auto *const layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    if (!FConfigFileName.isEmpty())
+        AddSettingsMenu();
+    layout->addWidget(browser);
+    setFocusProxy(browser);
+    PlaceWindow();
+}
+
+void TfrmStructReportView::AddSettingsMenu()
+{
+    auto *const button = new QToolButton;
+    button->setIcon(ThemeIcon(QStringLiteral(":/icons/settings.svg")));
+    button->setIconSize(QSize(BarIconSize(), BarIconSize()));
+    button->setToolTip("Настройки окна");
+    button->setAutoRaise(true);
+    button->setPopupMode(QToolButton::InstantPopup);
+    auto *const menu = new QMenu(button);
+    ConnectHandler(menu->addAction("Настройки сохранить"), &QAction::triggered, this, [this] {
+        SavePlace({pos(), size()});
+    });
+    ConnectHandler(menu->addAction("Настройки по умолчанию"), &QAction::triggered, this,
+                   [this] { SavePlace(DefaultPlace); });
+    button->setMenu(menu);
+    layout()->addWidget(button);
+    layout()->setAlignment(button, Qt::AlignRight);
+}
+
+void TfrmStructReportView::PlaceWindow()
+{
+    QRect place = DefaultPlace;
+    if (!FConfigFileName.isEmpty()) {
+        TIniFileKIV file(FConfigFileName);
+        place = {file.ReadInteger(Section, "WindowPosX", place.x()),
+                 file.ReadInteger(Section, "WindowPosY", place.y()),
+                 file.ReadInteger(Section, "Width", place.width()),
+                 file.ReadInteger(Section, "Height", place.height())};
+    }
+    place = FitRectToWorkArea(place);
+    resize(place.size());
+    move(place.topLeft());
+}
+
+void TfrmStructReportView::SavePlace(const QRect &place) const
+{
+    TIniFileKIV file(FConfigFileName);
+    file.WriteInteger(Section, "WindowPosX", place.x());
+    file.WriteInteger(Section, "WindowPosY", place.y());
+    file.WriteInteger(Section, "Width", place.width());
+    file.WriteInteger(Section, "Height", place.height());
+}
