@@ -126,6 +126,13 @@ TEST(ImageObject, SubtractsAShiftedMask)
     EXPECT_EQ(image->GetPixels(1, 0), 0);
     EXPECT_EQ(image->GetPixels(2, 0), 0);
 
+    // Grey levels cannot be negative: 128 is no difference.
+    const IIsobr vessel = Loaded(TMadeDicom{3, 1, 8}(std::vector<std::uint8_t>{90, 200, 255}));
+    vessel->SubstractImage(Loaded(TMadeDicom{3, 1, 8}(std::vector<std::uint8_t>{9, 100, 20})), 1, 0);
+    EXPECT_EQ(vessel->GetLines(0, 0)[0], 118);
+    EXPECT_EQ(vessel->GetLines(0, 0)[1], 255);
+    EXPECT_EQ(vessel->GetLines(0, 0)[2], 128);
+
     const IIsobr large = Loaded(TMadeDicom{2, 2, 8}(std::vector<std::uint8_t>{7, 7, 7, 7}));
     const IIsobr small = Loaded(TMadeDicom{1, 1, 8}(std::vector<std::uint8_t>{1}));
     large->SubstractImage(small, 0, 0);

@@ -89,7 +89,8 @@ public:
     std::uint32_t ScaleChanges() const { return FScaleChanges; }
     void PixelsChanged() { ++FPixelChanges; } // for those who write through BitsPtr or GetLines
     void SetBits(TByteBuffer bits);           // other pixels of the same layout
-    void SubstractImage(const IIsobr &mask, int shiftX, int shiftY); // rows count from the bottom
+    // Rows count from the bottom. 8-bit pictures become grey where the two are equal.
+    void SubstractImage(const IIsobr &mask, int shiftX, int shiftY);
 
     // Turning, mirroring and cutting; nothing happens to cine images. Each is recorded as a
     // step, and everything that lies on the image follows, unless callFromImageProc is set: a

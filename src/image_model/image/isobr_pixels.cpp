@@ -164,9 +164,9 @@ void TIsobr::SavePixelsToTempStream()
 
 namespace {
 
-// Row by row, both pictures bottom-up; pixels beyond the mask become 0.
+// Row by row, both pictures bottom-up. `zero` stands for no difference, and for pixels beyond the mask.
 template <class T>
-void SubtractRows(TIsobr &image, TIsobr &mask, int shiftX, int shiftY)
+void SubtractRows(TIsobr &image, TIsobr &mask, int shiftX, int shiftY, T zero = 0)
 {
     const int first = std::clamp(-shiftX, 0, image.Width());
     const int last = std::clamp(mask.Width() - shiftX, first, image.Width());
@@ -174,17 +174,17 @@ void SubtractRows(TIsobr &image, TIsobr &mask, int shiftX, int shiftY)
         T *row = reinterpret_cast<T *>(image.BitsPtr() + std::ptrdiff_t{image.WidthByte()} * y);
         const int maskY = y + shiftY;
         if (maskY < 0 || maskY >= mask.Height()) {
-            std::fill_n(row, image.Width(), T{0});
+            std::fill_n(row, image.Width(), zero);
             continue;
         }
         const T *maskRow =
             reinterpret_cast<const T *>(mask.BitsPtr() + std::ptrdiff_t{mask.WidthByte()} * maskY);
         constexpr int lowest = std::is_signed_v<T> ? std::numeric_limits<T>::min() : 0;
-        std::fill_n(row, first, T{0});
+        std::fill_n(row, first, zero);
         for (int x = first; x < last; ++x)
             row[x] = static_cast<T>(
-                std::clamp<int>(row[x] - maskRow[x + shiftX], lowest, std::numeric_limits<T>::max()));
-        std::fill(row + last, row + image.Width(), T{0});
+                std::clamp<int>(zero + row[x] - maskRow[x + shiftX], lowest, std::numeric_limits<T>::max()));
+        std::fill(row + last, row + image.Width(), zero);
     }
 }
 
@@ -201,7 +201,7 @@ void TIsobr::SubstractImage(const IIsobr &mask, int shiftX, int shiftY)
         return;
     PixelsChanged();
     if (BitCount() == 8 && Width() == mask->Width() && Height() == mask->Height())
-        SubtractRows<std::uint8_t>(*this, *mask, 0, 0);
+        SubtractRows<std::uint8_t>(*this, *mask, shiftX, shiftY, 128); // filled vessels are darker
     else if (IsGrey16() && FDicomHeaderData.PixelRepresentation)
         SubtractRows<std::uint16_t>(*this, *mask, shiftX, shiftY);
     else if (IsGrey16())

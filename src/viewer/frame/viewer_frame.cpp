@@ -8,6 +8,7 @@
 #include "viewer/frame/actions/dicom_export_setup.h"
 #include "viewer/frame/actions/display_menus.h"
 #include "viewer/frame/actions/ismer_dialog_action.h"
+#include "viewer/frame/actions/kino_action.h"
 #include "viewer/frame/actions/measuring_actions.h"
 #include "viewer/frame/actions/mpr_actions.h"
 #include "viewer/frame/actions/prosthesis_action.h"
@@ -18,9 +19,10 @@
 #include "viewer/frame/actions/viewing_actions.h"
 #include "viewer/frame/buttons/button_panel.h"
 #include "viewer/frame/buttons/button_setup.h"
-#include "viewer/frame/buttons/buttons_band.h"
 #include "viewer/frame/buttons/slice_thickness_box.h"
 #include "viewer/frame/frame_settings.h"
+#include "viewer/frame/series_strip/select_serii.h"
+#include "viewer/frame/side_band.h"
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/saving/saving_actions.h"
@@ -82,15 +84,17 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     };
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
+    ppmSelect = new TSeriesMenu(*FPanelIsobr, true);
+    CreateSeriesStrip();
     FReportAction =
         new TReportAction(*this, FActions, mode == raImageViewer ? QString() : dataModule.ConfigFileName());
-    ppmSelect = new TSeriesMenu(*FPanelIsobr);
     FSavingActions = new TSavingActions(*this, FActions, dataModule);
     FSavingActions->SetEditing(mode == raRedakt);
     for (const TViewerAction action : {actSave, actDelete})
         FActions[action].setVisible(dataModule.HasHost()
                                     && (mode == raSmotr || mode == raRedakt || mode == raNoLoad));
     FIsmerDialog = std::make_unique<TIsmerDialogAction>(*this, FActions, dataModule);
+    FKino = std::make_unique<TKinoAction>(*this, dataModule);
     auto *const images = new QWidget;
     auto *layout = new QVBoxLayout(images);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -102,7 +106,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FLeftOut->setStyleSheet("color: #E8B04A");
     FLeftOut->hide();
     layout->addWidget(FLeftOut);
-    layout->addWidget(FPanelIsobr.get(), 1);
+    layout->addWidget(FSeriesBand, 1);
     layout->addWidget(FStatusLine);
     CreateButtons(*images);
     setFocusProxy(&FPanelIsobr->ActivePanel()->ScrollBar());
@@ -114,6 +118,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
 TframeAnalisIsobr::~TframeAnalisIsobr()
 {
     StopLoadImages();
+    FKino.reset();
     FIsmerDialog.reset();
 }
 
@@ -166,11 +171,15 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
             thickness.SetSliceThickness(FPanelIsobr->SliceMPRThickness());
         frmAnalisImgButtons->ShowSliceThickness(FPanelIsobr->HasMPR());
     });
-    FButtonsBand = new TButtonsBand(*frmAnalisImgButtons, images, this);
+    FButtonsBand = new TSideBand(
+        *frmAnalisImgButtons, images, FrameSettings().ButtonPanelAlign,
+        FrameSettings().PanelButtonsWidthHeight,
+        [this](bool atSide) { frmAnalisImgButtons->SetColumns(atSide); }, this);
     auto *const layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(FButtonsBand);
     CreateButtonsMenus();
+    CreateSeriesStripMenus();
 }
 
 void TframeAnalisIsobr::CreateExchangeMenus()
@@ -237,6 +246,8 @@ void TframeAnalisIsobr::SaveSettings()
     settings.Height = window()->height();
     settings.ButtonsVisible = frmAnalisImgButtons->GetButtonsVisible();
     FButtonsBand->RememberSize();
+    FSeriesBand->RememberSize();
+    settings.SeriesPanelVisible = FActions[actSelectSerii].isChecked();
     FPanelIsobr->PrepareSaveConfig(settings.PanelsMPRConfig);
     settings.SaveFrameSettings(FDataModule.ConfigFileName());
 }
@@ -255,6 +266,8 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
             FSeriesActions->ActiveImageChanged(image);
         if (FReportAction)
             FReportAction->ActiveImageChanged(image);
+        if (frmSelectSerii && !FPanelIsobr->HasMPR())
+            frmSelectSerii->ChangeActiveImage(image);
         FActions.SetDisabled(actDeleteIsmer, drNoImage, !image);
         UpdatePixelValue();
         if (TfrmIsmerDLG *const dialog = IsmerForm())
@@ -271,7 +284,8 @@ QMenu *TframeAnalisIsobr::GetSelectPopupMenu(TPanelImage *panel)
 
 void TframeAnalisIsobr::ImageDblClick(TImageView *view)
 {
-    FPanelIsobr->MouseDblClick(*view);
+    if (view->ParentPanel()->PanelImageOwner() == FPanelIsobr.get())
+        FPanelIsobr->MouseDblClick(*view);
 }
 
 // The mouse rests, but over another pixel.

@@ -14,14 +14,15 @@
 #include <mutex>
 
 class QLabel;
-class TButtonsBand;
 class TDisplayMenus;
 class TExportMenu;
 class TFormMessage;
 class TfrmAnalisImgButtons;
 class TfrmIsmerDLG;
 class TImportMenu;
+class TfrmSelectSeriiNew;
 class TIsmerDialogAction;
+class TKinoAction;
 class TMeasuringActions;
 class TMPRActions;
 class TReportAction;
@@ -29,6 +30,7 @@ class TSavingActions;
 class TSeriesActions;
 class TSeriesMenu;
 class TSetupMenu;
+class TSideBand;
 class TStatusLine;
 class TViewingActions;
 struct TPanelsConfig;
@@ -73,6 +75,8 @@ public:
     TAnalisIsobrMode Mode() const { return FReshim; }
     // A line above the images, for who would take a part for the whole. Nothing without lines.
     void ShowLeftOut(const QString &title, const QStringList &lines);
+    // One that the user has made of the others. All panels are told.
+    void AddNewImage(const IIsobr &image, TDateTime dateTime);
     std::intptr_t WMMessageForm(const TFormMessage &message);
 
     void ImageChanged(TPanelImage *panel, std::uint8_t flags) override;
@@ -120,6 +124,9 @@ private:
     void CreateButtons(QWidget &images);
     void CreateButtonsMenus();
     void CreateExchangeMenus();
+    void CreateSeriesStrip();
+    void CreateSeriesStripMenus();
+    void UpdateSeriesStrip();
     void SaveSettings();
     void StartLoadImages();
     void StopLoadImages();
@@ -147,11 +154,13 @@ private:
     TViewerActions FActions;
     std::unique_ptr<TIsmerDialogAction> FIsmerDialog; // null while the panels are made and deleted
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
+    std::unique_ptr<TKinoAction> FKino;
     TSetupMenu *ppmSetup = nullptr;
     TImportMenu *ppmImportFiles = nullptr;
     TExportMenu *ppmExportIsobr = nullptr;
     TfrmAnalisImgButtons *frmAnalisImgButtons = nullptr;
-    TButtonsBand *FButtonsBand = nullptr;
+    TSideBand *FButtonsBand = nullptr, *FSeriesBand = nullptr;
+    std::unique_ptr<TfrmSelectSeriiNew> frmSelectSerii;
     std::unique_ptr<TMeasuringActions> FMeasuringActions;
     std::unique_ptr<TMPRActions> FMPRActions;
     TViewingActions *FViewingActions = nullptr;

@@ -57,6 +57,17 @@ void TframeAnalisIsobr::SetImportedImageNumbers(TIsobr &image) const
     image.SetDataID(id);
 }
 
+void TframeAnalisIsobr::AddNewImage(const IIsobr &image, TDateTime dateTime)
+{
+    TIsobrDataID id = image->DataID();
+    id.DateTime = dateTime;
+    image->SetDataID(id);
+    SetNewImageNumbers(*image);
+    image->UpdateDicomSeriesNumbers(); // before its record is written
+    ImportIsobr(image);
+    ImageListChanged();
+}
+
 bool TframeAnalisIsobr::ImportIsobr(const IIsobr &image)
 {
     // From here its pixels are read back when a view needs them.

@@ -3,8 +3,10 @@
 #include "archive/load_host_images_thread.h"
 #include "platform/paths.h"
 #include "viewer/exchange/outside_imports.h"
+#include "viewer/frame/actions/kino_action.h"
 #include "viewer/frame/actions/mpr_actions.h"
 #include "viewer/frame/actions/viewing_actions.h"
+#include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/frame/status_line.h"
 #include "viewer/saving/saving_actions.h"
 
@@ -121,6 +123,7 @@ void TframeAnalisIsobr::LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBS
         FStatusLine->StudyProgress->hide();
         FStatusLine->ImageProgress->hide();
         FPanelIsobr->RePaintPanelImageAll();
+        UpdateSeriesStrip(); // the studies can have come in another order
     });
 }
 
@@ -133,7 +136,9 @@ TErrorAction TframeAnalisIsobr::ShowLoadError(ThxThreadMessageDlg &thread, const
             ++FLoadNumber;
             FViewingActions->LeaveViewModes();
             FMPRActions->Leave();
+            FKino->Close();
             FPanelIsobr->ClearPanelAll();
+            frmSelectSerii->ClearPanelAll();
             FIsobrList.ClearLocalDatabase();
         });
     return answer == mrRetry ? eaRetry : answer == mrIgnore ? eaIgnore : eaAbort;
@@ -167,6 +172,7 @@ void TframeAnalisIsobr::ForgetImages(ThxThreadMessageDlg &thread, const std::vec
 void TframeAnalisIsobr::ImageLoaded(const IIsobr &image)
 {
     FPanelIsobr->LoadNextImage(image);
+    frmSelectSerii->LoadNextImage(image);
     Step(*FStatusLine->ImageProgress);
 }
 

@@ -17,7 +17,7 @@ constexpr int FrameWidth = 2;
 
 bool HasFrameBar(const TPanelImage &panel, const TIsobr &image)
 {
-    return image.IsKino() && panel.PanelType() == ptView;
+    return image.IsKino() && panel.ShowFrameBar();
 }
 
 TRectF ImageArea(const QRect &view)

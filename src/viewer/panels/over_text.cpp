@@ -24,12 +24,6 @@ QString DateTimeText(TDateTime value, QStringView format)
     return ToQDateTime(value).toString(format);
 }
 
-// An unknown date is left out rather than shown as the first day of the calendar.
-QString KnownDateText(TDateTime value, QStringView format)
-{
-    return value == 0 ? QString() : DateTimeText(value, format);
-}
-
 // Empty for a 0 that only means that the device did not tell.
 QString HeaderLine(const char *caption, const TIsobr &image, std::uint16_t group, std::uint16_t element,
                    double value, const QString &text)
@@ -158,6 +152,11 @@ QString LetterText(char letter)
 }
 
 } // namespace
+
+QString KnownDateText(TDateTime value, QStringView format)
+{
+    return value == 0 ? QString() : DateTimeText(value, format);
+}
 
 TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShowInfoMode mode,
                                TPrintDest dest, IAnalisImageForm &form)

@@ -23,6 +23,9 @@ struct TImageViewOverText {
 inline bool ShowImageTimeText = true;
 inline bool ShowProtocolNumberText = true;
 
+// An unknown date is left out rather than shown as the first day of the calendar.
+QString KnownDateText(TDateTime value, QStringView format);
+
 TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShowInfoMode mode,
                                TPrintDest dest, IAnalisImageForm &form);
 

@@ -18,6 +18,7 @@ struct TPanelOptions {
     bool ShowScrollBar = true;
     TScrollBarOrientation ScrollBarOrientation = soVertRight;
     int GapX = 2, GapY = 2;
+    bool ShowFrameBar = true; // beside cine images
 };
 
 // Shows a list of images in a grid of views and pages through it. A command on "active
@@ -47,6 +48,7 @@ public:
     IAnalisImageForm &AnalisImageForm() const { return *FAnalisImageForm; }
     IPanelImageOwner *PanelImageOwner() const { return FPanelImageOwner; }
     TPanelType PanelType() const { return FOptions.PanelType; }
+    bool ShowFrameBar() const { return FOptions.ShowFrameBar && FOptions.PanelType == ptView; }
     bool PaintFrame() const { return FPaintFrame; } // the views have frames
     void SetPaintFrame(bool value);
     QColor BackgroundColor() const;
@@ -77,6 +79,7 @@ public:
                          bool scrollSinchroDisabled = false);
     void ReloadImages(const TIsobrItemList &list); // after that has changed; the scroll position stays
     void AssignImageListAll(const TIsobrItemList &list, int scrollPos); // that one in the active view
+    void AssignImageKino(const IIsobr &image); // alone
     void AssignFirstImageInSerii(const TIsobrItemList &list);
     void SetVisibleSerii(const TIsobrItemList &list, int seriesID);
     void AddIsobrSortSetIndex(const IIsobr &isobr);

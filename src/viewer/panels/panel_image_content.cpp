@@ -75,6 +75,13 @@ void TPanelImage::AssignImageListAll(const TIsobrItemList &list, int scrollPos)
     ScrollImages(scrollPos - active);
 }
 
+void TPanelImage::AssignImageKino(const IIsobr &image)
+{
+    ClearPanel(false);
+    FIsobrListPanel.AddIsobr(image);
+    ScrollImages(0);
+}
+
 void TPanelImage::AssignFirstImageInSerii(const TIsobrItemList &list)
 {
     ClearPanel(false);

@@ -95,9 +95,12 @@ void TfrmPanelImageAll::LoadNextImage(const IIsobr &isobr, const std::vector<TPa
 
 void TfrmPanelImageAll::ReLoadPanelImageAll()
 {
-    if (FIsobrList)
-        for (const auto &panels : SeriesPanels())
-            ReLoadPanels(panels);
+    if (!FIsobrList)
+        return;
+    for (const auto &panels : SeriesPanels())
+        ReLoadPanels(panels);
+    if (OnReLoad)
+        OnReLoad();
 }
 
 void TfrmPanelImageAll::ReLoadPanels(const std::vector<TPanelImage *> &panels)

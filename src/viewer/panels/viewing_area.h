@@ -31,6 +31,7 @@ public:
     void LoadNextImage(const IIsobr &isobr);
     // After images have left the list, or others than the loader have added some.
     void ReLoadPanelImageAll();
+    std::function<void()> OnReLoad; // for what else shows the list
     void DeleteAllImagesProtocol(int numberKartImg, int numberIsslImg);
     void ClearPanelAll();
     void LoadNextSeriiInPanels(TLoadSeriiMode mode, bool allPanels);

@@ -30,6 +30,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actRotate90", Command, "rotate", "Вращение изображений"},
     {"actMirror", Command, "mirror", "Зеркальное отображение"},
     {"actPrimaryImage", Command, "source_image", "Исходное изображение"},
+    {"actSelectSerii", Switch, "series_panel", "Панель серий изображений"},
     {"actSerijaPrior", Command, "series_previous", "Предыдущая серия"},
     {"actSerijaNext", Command, "series_next", "Следующая серия"},
     {"actSave", Command, "save", "Запись изображений в базу данных"},
@@ -61,6 +62,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actExport", Command, "export", "Экспорт изображений"},
     {"actSaveCD", Command, "disc", "Запись на CD"},
     {"actRefresh", Command, "refresh", "Обновить"},
+    {"actKino", Command, "cine", "Кино"},
     {"actSetup", Command, "settings", "Установки (настройки)"},
 }};
 

@@ -20,6 +20,7 @@ enum TViewerAction : std::uint8_t {
     actRotate90,
     actMirror,
     actPrimaryImage,
+    actSelectSerii,
     actSerijaPrior,
     actSerijaNext,
     actSave,
@@ -50,6 +51,7 @@ enum TViewerAction : std::uint8_t {
     actExport,
     actSaveCD,
     actRefresh,
+    actKino,
     actSetup,
     ViewerActionCount
 };

@@ -89,12 +89,7 @@ void TIsmerDialogAction::UncheckViewerTools()
 
 void TIsmerDialogAction::AddImageToStudy(const IIsobr &image)
 {
-    TIsobrDataID id = image->DataID();
-    id.DateTime = NowDateTime();
-    image->SetDataID(id);
-    FFrame.SetNewImageNumbers(*image);
-    FFrame.ImportIsobr(image);
-    FFrame.ImagesPanel().ReLoadPanelImageAll();
+    FFrame.AddNewImage(image, NowDateTime());
 }
 
 TPanelImage *TIsmerDialogAction::GetActivePanelImage()

@@ -16,10 +16,10 @@ QString MenuText(QString text)
 
 } // namespace
 
-TSeriesMenu::TSeriesMenu(TfrmPanelImageAll &panels) : QMenu(&panels), FPanels(panels)
+TSeriesMenu::TSeriesMenu(TfrmPanelImageAll &panels, bool canSelect) : QMenu(&panels), FPanels(panels)
 {
-    CreateSelectionItems();
-    addSeparator();
+    if (canSelect)
+        CreateSelectionItems();
     ConnectHandler(addAction("Все серии"), &QAction::triggered, this,
                    [this] { FPanels.ActivePanel()->AssignImageList(*FPanels.GetIsobrList(), {}, true); });
     ConnectHandler(this, &QMenu::aboutToShow, this, &TSeriesMenu::ShowSeries);
@@ -55,6 +55,7 @@ void TSeriesMenu::CreateSelectionItems()
     });
     add("Выделить дубликаты", [this] { FPanels.ActivePanel()->SelectDublicateImages(); });
     add("Отменить выделение", [this] { FPanels.SelectAllImages(false); });
+    addSeparator();
 }
 
 void TSeriesMenu::SelectRange(const QString &prompt, void (TPanelImage::*select)(const QString &))
@@ -110,9 +111,13 @@ void TSeriesMenu::AddSeries(const ISeriesItem &series, const QString &indent, bo
     FSeriesItems += item;
     item->setCheckable(true);
     item->setChecked(isActive);
-    ConnectHandler(item, &QAction::triggered, this, [this, id = series->SeriesID()] {
-        FPanels.ActivePanel()->AssignImageList(*FPanels.GetIsobrList(), {id}, false, true);
-    });
+    ConnectHandler(item, &QAction::triggered, this,
+                   [this, id = series->SeriesID()] { LoadSeries(*FPanels.ActivePanel(), id); });
+}
+
+void TSeriesMenu::LoadSeries(TPanelImage &panel, int seriesID)
+{
+    panel.AssignImageList(*FPanels.GetIsobrList(), {seriesID}, false, true);
 }
 
 void TSeriesMenu::LoadStudy(const IProtocolItem &study)

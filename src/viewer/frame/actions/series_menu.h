@@ -10,14 +10,17 @@ class TPanelImage;
 // What a right click on an image offers: selecting images, and the series for the active panel.
 class TSeriesMenu : public QMenu {
 public:
-    explicit TSeriesMenu(TfrmPanelImageAll &panels);
+    // With the selecting only where the menu belongs to an image.
+    TSeriesMenu(TfrmPanelImageAll &panels, bool canSelect);
+
+    void LoadSeries(TPanelImage &panel, int seriesID);
+    void LoadStudy(const IProtocolItem &study); // into the active panel
 
 private:
     void CreateSelectionItems();
     void ShowSeries();
     void AddStudy(const IProtocolItem &study);
     void AddSeries(const ISeriesItem &series, const QString &indent, bool isActive);
-    void LoadStudy(const IProtocolItem &study);
     void SelectRange(const QString &prompt, void (TPanelImage::*select)(const QString &));
 
     TfrmPanelImageAll &FPanels;

@@ -7,6 +7,8 @@
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/viewing_area.h"
 
+#include <utility>
+
 namespace {
 
 const QString SeriesLayoutHint = QStringLiteral("Раскладка серий изображений");
@@ -104,7 +106,7 @@ void TViewingActions::ActiveImageChanged(const IIsobr &image)
     FActions.SetDisabled(actSectorViewing, drNoImage, !still && !FActions[actSectorViewing].isChecked());
     for (const TViewerAction action : {actRotate90, actMirror})
         FActions.SetDisabled(action, drNoImage, !still);
-    for (const TViewerAction action : {actPrimaryImage, actSetNegativPositiv, actCalcOptimWL})
+    for (const TViewerAction action : {actPrimaryImage, actSetNegativPositiv, actCalcOptimWL, actKino})
         FActions.SetDisabled(action, drNoImage, !image || image->Empty());
 }
 
@@ -204,9 +206,14 @@ void TViewingActions::ViewModeChanged(bool entered)
         FActions[actSliceLine].setChecked(false);
         FActions[act3DCursor].setChecked(false);
         StopSinchroScroll();
+        FSeriesPanelHidden = FActions[actSelectSerii].isChecked();
+        FActions[actSelectSerii].setChecked(false);
+    } else if (std::exchange(FSeriesPanelHidden, false)) {
+        FActions[actSelectSerii].setChecked(true);
     }
     for (const TViewerAction action :
-         {actSetImagesRowCol, actSliceLine, actSinchroScroll, act3DCursor, actRotate90, actMirror,
-          actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase, actImport, actSaveCD, actRefresh})
+         {actSetImagesRowCol, actSelectSerii, actSliceLine, actSinchroScroll, act3DCursor, actRotate90,
+          actMirror, actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase, actImport,
+          actSaveCD, actRefresh, actKino})
         FActions.SetDisabled(action, drViewMode, entered);
 }

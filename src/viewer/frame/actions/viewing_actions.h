@@ -34,5 +34,6 @@ private:
     TViewerActions &FActions;
     TfrmPanelImageAll &FPanels;
     QMenu ppmSectorViewingMode, ppmRotate90, ppmMirror;
-    bool FSeriesCombined = false; // the next press starts synchronous scrolling
+    bool FSeriesCombined = false;    // the next press starts synchronous scrolling
+    bool FSeriesPanelHidden = false; // by a view mode
 };

@@ -1,0 +1,69 @@
+#include "viewer/cine/kino_form.h"
+
+#include "foundation/message_dialog.h"
+
+#include <QFileDialog>
+#include <QGuiApplication>
+#include <QScopeGuard>
+
+namespace {
+
+// Whole seconds from the date; the milliseconds have a place of their own.
+TDateTime FrameTime(const TIsobr &film, std::int64_t sinceFirstFrame)
+{
+    const std::int64_t start = DateTimeToMs(film.DataID().DateTime);
+    return DateTimeFromMs(start - start % 1000 + film.IsobrData().TimeMS + sinceFirstFrame);
+}
+
+} // namespace
+
+void TfrmKino::WithPlainFilm(const std::function<void()> &use)
+{
+    const TImageLook look(*FIsobrKino);
+    const auto restore = qScopeGuard([this, &look] {
+        look.PutBack(*FIsobrKino);
+        FSubtraction.MoveToFrame(*FIsobrKino, FTimerThread->GetNumberFrame());
+    });
+    if (FSubtraction.On())
+        FSubtraction.PlainLook().PutBack(*FIsobrKino);
+    FIsobrKino->MoveImageFrameFromKino(0);
+    use();
+}
+
+void TfrmKino::SaveFrame()
+{
+    const int frame = FTimerThread->GetNumberFrame();
+    FSubtraction.MoveToFrame(*FIsobrKino, frame); // the viewer may have turned to another one
+    const IIsobr still = FIsobrKino->CloneIsobrFrameFromKino(FSubtraction.On());
+    WithPlainFilm([&] {
+        FIsobrKino->SetIsobrData(FSaveIsobrData);
+        FKinoOwner.AddKinoFrameImage(still,
+                                     FrameTime(*FIsobrKino, std::int64_t{frame} * FFrameLengthOriginal));
+    });
+}
+
+void TfrmKino::ExportAVI()
+{
+    QFileDialog dialog(this, {}, {}, "Файлы кино (*.avi)");
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.setDefaultSuffix("avi");
+    dialog.setOption(QFileDialog::DontConfirmOverwrite); // asked below, in the program's own words
+    if (dialog.exec() != QDialog::Accepted)
+        return;
+    const QFileInfo file(dialog.selectedFiles().front());
+    if (file.suffix().toLower() != "avi")
+        throw std::runtime_error("Кино сохраняется только в файлы с расширением \"avi\".");
+    if (file.exists()
+        && ShowMessageDlg(
+               QStringLiteral("Файл \"%1\" существует на диске.\r\nЗаменить?").arg(file.fileName()),
+               mtConfirmation, {mbYes, mbCancel})
+               != mrYes)
+        return;
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const auto restore = qScopeGuard([this, rate = FIsobrKino->KinoFrameRate()] {
+        FIsobrKino->SetKinoFrameRate(rate);
+        QGuiApplication::restoreOverrideCursor();
+    });
+    FIsobrKino->SetKinoFrameRate(FTimerThread->GetFrameRate());
+    WithPlainFilm([&] { FIsobrKino->SaveToFile(file.filePath()); });
+}

@@ -1,0 +1,83 @@
+#include "viewer/frame/actions/kino_action.h"
+
+#include "foundation/application.h"
+#include "viewer/cine/kino_form.h"
+#include "viewer/frame/viewer_frame.h"
+
+#include <QScopeGuard>
+
+TKinoAction::TKinoAction(TframeAnalisIsobr &frame, const TdtmAnalisIMG &dataModule)
+    : FFrame(frame), FDataModule(dataModule)
+{
+    ConnectHandler(&frame.Actions()[actKino], &QAction::triggered, this, &TKinoAction::Execute);
+}
+
+void TKinoAction::Close()
+{
+    delete FfrmKino;
+}
+
+void TKinoAction::Execute()
+{
+    const TImageView *const view = FFrame.ImagesPanel().ActiveImage();
+    const IIsobr image = view ? view->IsobrView() : nullptr;
+    if (!image)
+        return;
+    const IIsobr film = image->IsKino() ? image : MakeFilm();
+    if (film && film->KinoFrameCount() > 0) // the frames may still be under way
+        Show(film);
+}
+
+void TKinoAction::Show(const IIsobr &film)
+{
+    if (FfrmKino)
+        FfrmKino->ChangeImageKino(film);
+    else
+        FfrmKino = new TfrmKino(&FFrame, film, *this, FFrame, FDataModule);
+    FfrmKino->setWindowState(FfrmKino->windowState() & ~Qt::WindowMinimized);
+    FfrmKino->show();
+    FfrmKino->raise();
+    FfrmKino->activateWindow();
+}
+
+IIsobr TKinoAction::MakeFilm() const
+{
+    TIsobrItemList active, images;
+    FFrame.ImagesPanel().ActivePanel()->GetActiveImageList(active);
+    for (const IIsobr &image : active.Images())
+        if (image->DicomImageDataType() == ditImage
+            || image->DicomImageDataType() == ditStructuredReportWithImage)
+            images.Add(image);
+    if (images.Count() < 2)
+        return nullptr;
+    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+    const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+    const auto film = std::make_shared<TIsobr>();
+    film->CreateImageKinoFromImageList(images);
+    film->SetProtocol(images.Items(0)->Protocol());
+    film->SetDataID(images.Items(0)->DataID()); // stills of it have their time
+    return film;
+}
+
+IIsobr TKinoAction::FindNeighbour(const IIsobr &image, int step) const
+{
+    const std::vector<IIsobr> images = FFrame.Images().Images();
+    const auto count = static_cast<std::ptrdiff_t>(images.size());
+    std::ptrdiff_t i = std::ranges::find(images, image) - images.begin();
+    if (i == count)
+        return nullptr;
+    for (i += step; i >= 0 && i < count; i += step)
+        if (images[static_cast<std::size_t>(i)]->IsKino())
+            return images[static_cast<std::size_t>(i)];
+    return nullptr;
+}
+
+void TKinoAction::AddKinoFrameImage(const IIsobr &image, TDateTime dateTime)
+{
+    FFrame.AddNewImage(image, dateTime);
+}
+
+bool TKinoAction::IsImageViewerMode()
+{
+    return FFrame.Mode() == raImageViewer || FFrame.Mode() == raWEBImageViewer;
+}

@@ -1,0 +1,39 @@
+#include "viewer/frame/series_strip/head_info.h"
+
+#include <QPainter>
+#include <QWidget>
+
+#include <algorithm>
+
+void THeadInfo::SetLines(const QStringList &lines)
+{
+    FLines = lines;
+    FLines.removeAll(QString());
+    FPanel.setToolTip("<p style='white-space:pre'>" + FLines.join('\n').toHtmlEscaped());
+    FPanel.update();
+}
+
+int THeadInfo::Width() const
+{
+    const QFontMetrics metrics = FPanel.fontMetrics();
+    int width = 0;
+    for (const QString &line : FLines)
+        width = std::max(width, metrics.horizontalAdvance(line));
+    return width;
+}
+
+int THeadInfo::Height() const
+{
+    return static_cast<int>(FLines.size()) * FPanel.fontMetrics().height();
+}
+
+void THeadInfo::Draw(QPainter &canvas, int left, int width) const
+{
+    const QFontMetrics metrics = FPanel.fontMetrics();
+    QRect place(left, Top, width, metrics.height());
+    for (const QString &line : FLines) {
+        canvas.drawText(place, Qt::AlignCenter | Qt::TextSingleLine,
+                        metrics.elidedText(line, Qt::ElideRight, width));
+        place.translate(0, metrics.height());
+    }
+}

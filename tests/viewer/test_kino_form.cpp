@@ -1,0 +1,277 @@
+#include "viewer/made_images.h"
+#include "viewer/viewer_window.h"
+
+#include "foundation/controls/numeric_edits.h"
+#include "support/dialog_answers.h"
+#include "viewer/cine/kino_form.h"
+#include "viewer/cine/kino_settings.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QSlider>
+#include <QToolButton>
+
+using std::chrono::milliseconds;
+
+namespace {
+
+// Frame n has the value 10 n, but for a vessel that is 40 darker from the second frame on.
+IIsobr MakeFilm(int frames, double rate)
+{
+    TIsobrItemList images;
+    for (int n = 0; n < frames; ++n)
+        images.Add(TMadeImage{.Width = 40, .Height = 40, .Value = [n](int x, int y) {
+                                  return 10 * n - (n > 0 && x < 4 && y < 4 ? 40 : 0);
+                              }}(nullptr));
+    auto film = std::make_shared<TIsobr>();
+    film->CreateImageKinoFromImageList(images);
+    film->SetKinoFrameRate(rate);
+    film->SetDataID({1, 1, EncodeDate(2019, 4, 3) + EncodeTime(14, 7, 5, 0), {}});
+    film->SetWindowWidth(256);
+    film->SetWindowCenter(128);
+    return film;
+}
+
+class KinoForm : public ViewerWindow {
+protected:
+    void SetUp() override
+    {
+        KinoSettings().AutoPlayShow = false;
+        Open(5);
+        WaitForImages();
+        Film = AddFilm(20, 25);
+        OpenFilm(Film);
+    }
+
+    IIsobr AddFilm(int frames, double rate)
+    {
+        const IIsobr film = MakeFilm(frames, rate);
+        Frame().SetNewImageNumbers(*film);
+        EXPECT_TRUE(Frame().ImportIsobr(film));
+        return film;
+    }
+    void OpenFilm(const IIsobr &film)
+    {
+        Panel().SetVisibleSerii(Frame().Images(), film->SeriesID());
+        Frame().Actions()[actKino].trigger();
+    }
+
+    TfrmKino &Kino() const
+    {
+        for (QWidget *child : Frame().findChildren<QWidget *>())
+            if (auto *const form = dynamic_cast<TfrmKino *>(child))
+                return *form;
+        throw std::runtime_error("No cine window");
+    }
+    QToolButton &Button(const char *name) const { return *Kino().findChild<QToolButton *>(name); }
+    void Press(const char *name) const { Button(name).click(); }
+    QSlider &Position() const { return *Kino().findChild<QSlider *>(); }
+    QComboBox &Rate() const { return *Kino().findChild<QComboBox *>("cmbFrequency"); }
+    QString Time() const { return Kino().findChild<QLineEdit *>("edtTime")->text(); }
+    TImageView &KinoView() const { return *Kino().GetActivePanel()->ImageView(0); }
+    int Grey() const { return qGray(KinoView().grab().toImage().pixel(KinoView().GetViewRect().center())); }
+    void EnterRate(const QString &text) const
+    {
+        Rate().lineEdit()->selectAll();
+        QTest::keyClicks(Rate().lineEdit(), text);
+        QTest::keyClick(Rate().lineEdit(), Qt::Key_Return);
+    }
+    // Frame number, picture and slider.
+    void ExpectFrame(int frame) const
+    {
+        EXPECT_EQ(Position().value(), frame);
+        EXPECT_NEAR(Grey(), 10 * frame, 1);
+        EXPECT_EQ(Film->GetPixels(20, 20), 10 * frame);
+    }
+
+    IIsobr Film;
+};
+
+} // namespace
+
+TEST(KinoTimer, LeavesOutWhatThePaintOverran)
+{
+    struct {
+        int Elapsed, Length, Frames, Wait;
+    } const cases[] = {{0, 40, 1, 40}, {10, 40, 1, 30}, {40, 40, 1, 1}, {95, 40, 3, 25}, {5000, 1, 5000, 1}};
+    for (const auto &c : cases) {
+        const TKinoStep step = NextKinoStep(milliseconds(c.Elapsed), c.Length);
+        EXPECT_EQ(step.Frames, c.Frames) << c.Elapsed;
+        EXPECT_EQ(step.Wait.count(), c.Wait) << c.Elapsed;
+    }
+}
+
+TEST(KinoTimer, StepsStayWithinTheFilm)
+{
+    TTimerThread timer;
+    timer.SetFrameCount(10);
+    EXPECT_FALSE(timer.ChangeNumberFrame(-1));
+    timer.SetNumberFrame(7);
+    EXPECT_TRUE(timer.ChangeNumberFrame(5));
+    EXPECT_EQ(timer.GetNumberFrame(), 9);
+    EXPECT_FALSE(timer.ChangeNumberFrame(1));
+    timer.SetFrameLength(-3);
+    EXPECT_EQ(timer.GetFrameLength(), 1);
+}
+
+TEST_F(KinoForm, PictureSliderAndTimeAgree)
+{
+    ExpectFrame(0);
+    Press("sbtPredid");
+    ExpectFrame(0);
+    Press("sbtSled");
+    ExpectFrame(1);
+    Position().setValue(19);
+    ExpectFrame(19);
+    Press("sbtSled");
+    ExpectFrame(19);
+    EXPECT_EQ(Time(), "00:00:00");
+    EnterRate("0,5");
+    EXPECT_EQ(Time(), "00:00:38") << "at the rate of this window";
+
+    EnterRate("200");
+    Kino().findChild<QCheckBox *>()->setChecked(false);
+    Position().setValue(3);
+    Press("sbtPusk");
+    EXPECT_FALSE(Button("sbtSled").isEnabled());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Position().value() > 5; }));
+    Press("sbtPause");
+    const int paused = Position().value();
+    ExpectFrame(paused);
+    Press("sbtPredid");
+    ExpectFrame(paused - 1);
+
+    Press("sbtPusk");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Button("sbtPusk").isEnabled(); })) << "it ends by itself";
+    ExpectFrame(0);
+    EXPECT_FALSE(Button("sbtStop").isEnabled());
+}
+
+TEST_F(KinoForm, TakesRatesThatCanBePlayed)
+{
+    const auto timeOfFrame = [&](int frame) {
+        Position().setValue(frame);
+        return Time();
+    };
+    EnterRate("0.1");
+    EXPECT_EQ(timeOfFrame(6), "00:01:00");
+    for (const char *text : {"0", "-3", "2001", "быстро"}) {
+        EnterRate("1");
+        EnterRate(text);
+        EXPECT_EQ(Rate().currentText(), "исходная") << text;
+        EXPECT_EQ(timeOfFrame(6), "00:00:00") << text;
+    }
+    for (int i = 0; i < 100; ++i)
+        Press("sbtFaster");
+    EXPECT_EQ(Rate().currentText(), QLocale().toString(200.0, 'f', 1)) << "no faster than 5 ms";
+    Press("sbtSlower");
+    EXPECT_EQ(Rate().currentText(), QLocale().toString(200.0, 'f', 1));
+}
+
+TEST_F(KinoForm, SubtractionShowsWhatMovesAndLeavesNoTrace)
+{
+    int width = 0, center = 0;
+    Film->SetGammaCorrData(5, width, center);
+    Film->SetModified(false);
+    const TLUTData lut = Film->Lut();
+    ASSERT_FALSE(lut.empty());
+
+    Position().setValue(7);
+    Press("sbtSubstraction");
+    EXPECT_EQ(Film->GetPixels(20, 20), 70);
+    EXPECT_EQ(Film->GetPixels(0, 0), 30) << "the vessel";
+    EXPECT_TRUE(Film->Lut().empty());
+    Kino().findChild<TEditInteger *>("edtMaskShiftX")->SetValue(-3);
+    EXPECT_EQ(Film->GetPixels(0, 0), 0) << "beyond the mask";
+
+    const int count = Frame().Images().Count();
+    Press("sbtSaveOne");
+    ASSERT_EQ(Frame().Images().Count(), count + 1);
+    EXPECT_EQ(Film->GetPixels(20, 20), 70);
+
+    Press("sbtSubstraction");
+    ExpectFrame(7);
+    EXPECT_EQ(Film->Lut(), lut);
+    EXPECT_EQ(Film->WindowWidth(), 256);
+    EXPECT_FALSE(Film->Modified());
+
+    Press("sbtSubstraction");
+    Kino().close();
+    EXPECT_EQ(Film->GetPixels(20, 20), 0) << "the first frame";
+    EXPECT_EQ(Film->Lut(), lut);
+    EXPECT_EQ(Film->WindowWidth(), 256);
+}
+
+TEST_F(KinoForm, AStillHasTheTimeAndThePixelsOfItsFrame)
+{
+    Position().setValue(10);
+    EnterRate("1");
+    Film->MoveImageFrameFromKino(3); // as the viewer's own bar does
+    const std::vector<IIsobr> before = Frame().Images().Images();
+    Press("sbtSaveOne");
+    IIsobr still;
+    for (const IIsobr &image : Frame().Images().Images())
+        if (std::ranges::find(before, image) == before.end())
+            still = image;
+    ASSERT_TRUE(still);
+    EXPECT_FALSE(still->IsKino());
+    EXPECT_EQ(still->Protocol(), Film->Protocol());
+    EXPECT_EQ(DateTimeToMs(still->DataID().DateTime) - DateTimeToMs(Film->DataID().DateTime), 400);
+    const TImgRef pixels(*still);
+    EXPECT_EQ(still->GetPixels(20, 20), 100);
+    ExpectFrame(10);
+}
+
+TEST_F(KinoForm, ExportsThePlainFilm)
+{
+    const auto exportTo = [&](const QString &name) {
+        WhenAsked([&](QWidget &dialog) {
+            auto &files = dynamic_cast<QFileDialog &>(dialog);
+            files.selectFile(Package.filePath(name));
+            files.findChild<QLineEdit *>()->setText(Package.filePath(name));
+            QMetaObject::invokeMethod(&files, "accept");
+        });
+        Press("sbtExportAVI");
+        QFile file(Package.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << name.toStdString();
+        return file.readAll();
+    };
+    const QByteArray plain = exportTo("plain.avi");
+    EXPECT_GT(plain.size(), 20 * 40 * 40);
+    Press("sbtSubstraction");
+    EXPECT_EQ(exportTo("subtracted.avi"), plain);
+    EXPECT_EQ(Film->KinoFrameRate(), 25);
+}
+
+TEST_F(KinoForm, TurnsToOtherFilmsFromTheirBeginning)
+{
+    const IIsobr second = AddFilm(4, 0);
+    Position().setValue(15);
+    Press("sbtSubstraction");
+    Press("sbtNextSerija");
+    EXPECT_EQ(Position().maximum(), 3);
+    EXPECT_EQ(Position().value(), 0);
+    EXPECT_TRUE(Button("sbtSubstraction").isChecked());
+    EXPECT_EQ(Film->WindowWidth(), 256);
+    Press("sbtNextSerija");
+    EXPECT_EQ(Position().maximum(), 3) << "there is no other";
+    Press("sbtPriorSerija");
+    EXPECT_EQ(Position().maximum(), 19);
+
+    Kino().close();
+    EXPECT_FALSE(Kino().isVisible());
+    OpenFilm(second);
+    EXPECT_TRUE(Kino().isVisible());
+    EXPECT_EQ(Position().maximum(), 3);
+}
+
+TEST_F(KinoForm, PlaysASeriesOfStills)
+{
+    Panel().SetVisibleSerii(Frame().Images(), Frame().Images().Items(1)->SeriesID());
+    const int slices = Panel().IsobrListPanel().Count();
+    ASSERT_GT(slices, 1);
+    Frame().Actions()[actKino].trigger();
+    EXPECT_EQ(Position().maximum(), slices - 1);
+}
