@@ -3,6 +3,7 @@
 
 #include "foundation/controls/numeric_edits.h"
 #include "support/dialog_answers.h"
+#include "support/input.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/cine/kino_settings.h"
 
@@ -50,6 +51,7 @@ protected:
         const IIsobr film = MakeFilm(frames, rate);
         Frame().SetNewImageNumbers(*film);
         EXPECT_TRUE(Frame().ImportIsobr(film));
+        Frame().ImageListChanged();
         return film;
     }
     void OpenFilm(const IIsobr &film)
@@ -75,8 +77,8 @@ protected:
     void EnterRate(const QString &text) const
     {
         Rate().lineEdit()->selectAll();
-        QTest::keyClicks(Rate().lineEdit(), text);
-        QTest::keyClick(Rate().lineEdit(), Qt::Key_Return);
+        TypeText(*Rate().lineEdit(), text);
+        PressKey(*Rate().lineEdit(), Qt::Key_Return);
     }
     // Frame number, picture and slider.
     void ExpectFrame(int frame) const
@@ -132,7 +134,6 @@ TEST_F(KinoForm, PictureSliderAndTimeAgree)
     EXPECT_EQ(Time(), "00:00:38") << "at the rate of this window";
 
     EnterRate("200");
-    Kino().findChild<QCheckBox *>()->setChecked(false);
     Position().setValue(3);
     Press("sbtPusk");
     EXPECT_FALSE(Button("sbtSled").isEnabled());
@@ -143,6 +144,7 @@ TEST_F(KinoForm, PictureSliderAndTimeAgree)
     Press("sbtPredid");
     ExpectFrame(paused - 1);
 
+    Kino().findChild<QCheckBox *>()->setChecked(false);
     Press("sbtPusk");
     ASSERT_TRUE(QTest::qWaitFor([&] { return Button("sbtPusk").isEnabled(); })) << "it ends by itself";
     ExpectFrame(0);
@@ -192,7 +194,8 @@ TEST_F(KinoForm, SubtractionShowsWhatMovesAndLeavesNoTrace)
     EXPECT_EQ(Film->GetPixels(20, 20), 70);
 
     Press("sbtSubstraction");
-    ExpectFrame(7);
+    EXPECT_EQ(Position().value(), 7);
+    EXPECT_EQ(Film->GetPixels(0, 0), 30);
     EXPECT_EQ(Film->Lut(), lut);
     EXPECT_EQ(Film->WindowWidth(), 256);
     EXPECT_FALSE(Film->Modified());
@@ -269,9 +272,9 @@ TEST_F(KinoForm, TurnsToOtherFilmsFromTheirBeginning)
 
 TEST_F(KinoForm, PlaysASeriesOfStills)
 {
-    Panel().SetVisibleSerii(Frame().Images(), Frame().Images().Items(1)->SeriesID());
-    const int slices = Panel().IsobrListPanel().Count();
-    ASSERT_GT(slices, 1);
+    const ISeriesItem slices = Frame().Images().Items(1)->Series();
+    ASSERT_GT(slices->IsobrCount(), 1);
+    Panel().SetVisibleSerii(Frame().Images(), slices->SeriesID());
     Frame().Actions()[actKino].trigger();
-    EXPECT_EQ(Position().maximum(), slices - 1);
+    EXPECT_EQ(Position().maximum(), slices->IsobrCount() - 1);
 }

@@ -30,6 +30,14 @@ protected:
                 return item->trigger();
         FAIL() << caption.toStdString();
     }
+    void MoveButtons(const QString &side) const
+    {
+        for (const QMenu *menu : Frame().findChildren<QMenu *>())
+            if (menu->title() == "Панель кнопок")
+                for (QAction *item : menu->actions())
+                    if (item->text() == side)
+                        item->trigger();
+    }
 };
 
 } // namespace
@@ -46,14 +54,14 @@ TEST_F(SetupMenu, ButtonsMoveToEachSideAndStayThereForTheNextWindow)
     const std::tuple<const char *, bool, bool> sides[] = {
         {"справа", true, false}, {"снизу", false, false}, {"слева", true, true}, {"сверху", false, true}};
     for (const auto &[caption, isColumn, isFirst] : sides) {
-        Choose(caption);
+        MoveButtons(caption);
         QCoreApplication::processEvents();
         const QRect panel = place(buttons), area = place(images);
         EXPECT_EQ(isColumn ? panel.width() : panel.height(), 84) << caption;
         EXPECT_EQ(isColumn ? panel.right() < area.left() : panel.bottom() < area.top(), isFirst) << caption;
         EXPECT_FALSE(panel.intersects(area)) << caption;
     }
-    Choose("слева");
+    MoveButtons("слева");
     Choose("Настройки сохранить");
     FrameSettings() = {};
     FrameSettings().LoadFrameSettings(DataModule.ConfigFileName());

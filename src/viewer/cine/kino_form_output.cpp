@@ -1,9 +1,9 @@
 #include "viewer/cine/kino_form.h"
 
 #include "foundation/message_dialog.h"
+#include "foundation/wait_cursor.h"
 
 #include <QFileDialog>
-#include <QGuiApplication>
 #include <QScopeGuard>
 
 namespace {
@@ -59,11 +59,9 @@ void TfrmKino::ExportAVI()
                mtConfirmation, {mbYes, mbCancel})
                != mrYes)
         return;
-    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    const auto restore = qScopeGuard([this, rate = FIsobrKino->KinoFrameRate()] {
-        FIsobrKino->SetKinoFrameRate(rate);
-        QGuiApplication::restoreOverrideCursor();
-    });
+    const TWaitCursor wait;
+    const auto restore =
+        qScopeGuard([this, rate = FIsobrKino->KinoFrameRate()] { FIsobrKino->SetKinoFrameRate(rate); });
     FIsobrKino->SetKinoFrameRate(FTimerThread->GetFrameRate());
     WithPlainFilm([&] { FIsobrKino->SaveToFile(file.filePath()); });
 }

@@ -49,10 +49,14 @@ void TframeAnalisIsobr::CreateSeriesStripMenus()
     frmSelectSerii->addActions({position->menuAction(), hide});
 }
 
+// Not at once: the last calls of a loader come while the window is being deleted.
 void TframeAnalisIsobr::UpdateSeriesStrip()
 {
-    frmSelectSerii->ReloadPanels();
-    const TImageView *const view = FPanelIsobr->ActiveImage();
-    if (!FPanelIsobr->HasMPR())
-        frmSelectSerii->ChangeActiveImage(view ? view->IsobrView() : nullptr);
+    const auto update = [this] {
+        frmSelectSerii->ReloadPanels();
+        const TImageView *const view = FPanelIsobr->ActiveImage();
+        if (!FPanelIsobr->HasMPR())
+            frmSelectSerii->ChangeActiveImage(view ? view->IsobrView() : nullptr);
+    };
+    QMetaObject::invokeMethod(this, update, Qt::QueuedConnection);
 }

@@ -1,10 +1,9 @@
 #include "viewer/frame/actions/kino_action.h"
 
 #include "foundation/application.h"
+#include "foundation/wait_cursor.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/frame/viewer_frame.h"
-
-#include <QScopeGuard>
 
 TKinoAction::TKinoAction(TframeAnalisIsobr &frame, const TdtmAnalisIMG &dataModule)
     : FFrame(frame), FDataModule(dataModule)
@@ -50,8 +49,7 @@ IIsobr TKinoAction::MakeFilm() const
             images.Add(image);
     if (images.Count() < 2)
         return nullptr;
-    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
+    const TWaitCursor wait;
     const auto film = std::make_shared<TIsobr>();
     film->CreateImageKinoFromImageList(images);
     film->SetProtocol(images.Items(0)->Protocol());
