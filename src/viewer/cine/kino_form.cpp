@@ -2,10 +2,10 @@
 
 #include "foundation/application.h"
 #include "foundation/controls/numeric_edits.h"
+#include "foundation/host_interfaces.h"
 #include "platform/locale_text.h"
 #include "platform/rounding.h"
 #include "viewer/cine/kino_settings.h"
-#include "viewer/module/module_messages.h"
 #include "viewer/panels/overlays/overlay_notices.h"
 
 #include <QComboBox>
