@@ -47,6 +47,11 @@ void TframeAnalisIsobr::StartLoadImages()
     FTLoadImagesThread->Start();
 }
 
+void TframeAnalisIsobr::CloseKino()
+{
+    FKino->Close();
+}
+
 void TframeAnalisIsobr::ReloadImages(bool full)
 {
     FViewingActions->LeaveViewModes();
@@ -54,7 +59,9 @@ void TframeAnalisIsobr::ReloadImages(bool full)
     if (!QueryClose(false))
         return;
     ++FLoadNumber;
+    FKino->Close();
     FPanelIsobr->ClearPanelAll();
+    frmSelectSerii->ClearPanelAll();
     if (full)
         FIsobrList.ClearLocalDatabase();
     else

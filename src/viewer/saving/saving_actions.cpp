@@ -107,8 +107,10 @@ bool TSavingActions::SaveImagesToDB(std::vector<IIsobr> images)
 
 void TSavingActions::DisableActions(bool value)
 {
-    if (value)
+    if (value) {
         FActions[actIsmerOLD].setChecked(false);
+        FFrame.CloseKino(); // its film may look like something else there
+    }
     for (int i = 0; i < ViewerActionCount; ++i) {
         const auto action = static_cast<TViewerAction>(i);
         if (DisturbingActions.contains(FActions[action].objectName()))

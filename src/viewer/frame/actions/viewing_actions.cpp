@@ -3,9 +3,9 @@
 #include "foundation/application.h"
 #include "foundation/theme.h"
 #include "foundation/wait_cursor.h"
-#include "viewer/windows/images_layout.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/viewing_area.h"
+#include "viewer/windows/images_layout.h"
 
 #include <utility>
 
