@@ -53,6 +53,14 @@ IIsobr TKinoAction::MakeFilm() const
     const auto film = std::make_shared<TIsobr>();
     film->CreateImageKinoFromImageList(images);
     film->SetProtocol(images.Items(0)->Protocol());
+    // Else lengths would be wrong: a film has one spacing for all its frames.
+    const TIsobr &first = *images.Items(0);
+    if (std::ranges::all_of(images.Images(), [&first](const IIsobr &image) {
+            return image->ScaleX() == first.ScaleX() && image->ScaleY() == first.ScaleY();
+        })) {
+        film->SetScaleX(first.ScaleX());
+        film->SetScaleY(first.ScaleY());
+    }
     film->SetDataID(images.Items(0)->DataID()); // stills of it have their time
     return film;
 }
