@@ -134,6 +134,7 @@ private:
     void ImageLoaded(const IIsobr &image);
 
     bool ShowsProtocols(const TImagesProtocolIDList &protocols) const;
+    std::intptr_t BringToFront(); // the answer to who asked for this window
 
     void MouseWheel(const QWheelEvent &event, int notches);
     void ZoomAt(QPoint globalPos, int notches);

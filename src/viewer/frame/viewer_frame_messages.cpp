@@ -18,14 +18,11 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
 {
     if (message.Msg != WM_MODULE_NOTIFY)
         return 0;
-    if (const auto *protocols = message.LParam<TImagesProtocolIDList>()) {
-        if (message.WParam != meShowProtocols || !ShowsProtocols(*protocols))
-            return 0;
-        window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
-        window()->show();
-        window()->raise();
-        window()->activateWindow();
-        return reinterpret_cast<std::intptr_t>(this);
+    if (const auto *protocols = message.LParam<TImagesProtocolIDList>())
+        return message.WParam == meShowProtocols && ShowsProtocols(*protocols) ? BringToFront() : 0;
+    if (const auto *studies = message.LParam<QStringList>()) {
+        const bool isShown = !studies->isEmpty() && *studies == FSaveStudyUIDList;
+        return message.WParam == meShowStudies && isShown ? BringToFront() : 0;
     }
     if (const auto *image = message.LParam<IIsobr>())
         OverlayMessage(message.WParam, *image);
@@ -57,6 +54,15 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         break;
     }
     return 0;
+}
+
+std::intptr_t TframeAnalisIsobr::BringToFront()
+{
+    window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
+    window()->show();
+    window()->raise();
+    window()->activateWindow();
+    return reinterpret_cast<std::intptr_t>(this);
 }
 
 void TframeAnalisIsobr::OverlayMessage(int event, const IIsobr &image)

@@ -45,6 +45,7 @@ TdtmAnalisIMG::TdtmAnalisIMG(std::shared_ptr<IImagesModuleOwner> owner,
 
 TdtmAnalisIMG::~TdtmAnalisIMG()
 {
+    DeleteWindows();
     if (Transliterator == FReferenceTables.get())
         TransliteratePatientName = nullptr;
     if (FChangeRefCountProc)
@@ -183,4 +184,16 @@ void TdtmAnalisIMG::DeleteIsobrFromBD(const std::vector<IIsobr> &images,
 {
     if (HasHost())
         ::DeleteIsobrFromBD(*dtbIBKartProtocol(), FPacsDatabaseName, images, deleted);
+}
+
+void TdtmAnalisIMG::AddWindow(QWidget *window) const
+{
+    std::erase_if(FWindows, [](const QPointer<QWidget> &deleted) { return deleted.isNull(); });
+    FWindows.emplace_back(window);
+}
+
+void TdtmAnalisIMG::DeleteWindows()
+{
+    for (const QPointer<QWidget> &window : std::exchange(FWindows, {}))
+        delete window;
 }

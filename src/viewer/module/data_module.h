@@ -6,6 +6,9 @@
 #include "viewer/module/module_settings.h"
 #include "viewer/module/reference_tables.h"
 
+#include <QPointer>
+#include <QWidget>
+
 // What the windows know of the program around them. They ask the host through it; without one
 // it answers as the host's interfaces say. Outlives all windows.
 class TdtmAnalisIMG {
@@ -61,7 +64,11 @@ public:
     TLexemImages &LexemIMG() const { return *FLexemIMG; }
     TReferenceTables &ReferenceTables() const { return *FReferenceTables; }
 
+    // The window uses this object, and goes with it.
+    void AddWindow(QWidget *window) const;
+
 protected:
+    void DeleteWindows();
     IImagesModuleOwner *Host() const { return FImageModuleOwner.get(); }
 
 private:
@@ -72,4 +79,5 @@ private:
     QString FPacsDatabaseName;
     const std::unique_ptr<TLexemImages> FLexemIMG;
     const std::unique_ptr<TReferenceTables> FReferenceTables;
+    mutable std::vector<QPointer<QWidget>> FWindows;
 };

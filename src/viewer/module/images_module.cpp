@@ -1,5 +1,6 @@
 #include "viewer/module/images_module.h"
 
+#include "viewer/exchange/query/query_retrieve_window.h"
 #include "viewer/frame/analysis_window.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/module/local_images_setup.h"
@@ -30,14 +31,12 @@ TAnalisImagesModule::TAnalisImagesModule(std::shared_ptr<IImagesModuleOwner> own
 TAnalisImagesModule::~TAnalisImagesModule()
 {
     Tag = -1;
-    for (const QPointer<QWidget> &window : FWindows)
-        delete window;
+    DeleteWindows();
 }
 
 QWidget *TAnalisImagesModule::Show(QWidget *window)
 {
-    std::erase_if(FWindows, [](const QPointer<QWidget> &shown) { return shown.isNull(); });
-    FWindows.emplace_back(window);
+    AddWindow(window);
     window->setAttribute(Qt::WA_DeleteOnClose);
     window->setAttribute(Qt::WA_QuitOnClose, false);
     window->show();
@@ -56,7 +55,7 @@ QWidget *TAnalisImagesModule::ShowAnalisImagesForm(TAnalisIsobrMode mode,
 QWidget *TAnalisImagesModule::CreateViewerFrame(int cardID, int protocolID)
 {
     auto *frame = new TEmbeddedViewer(*this, {{-1, cardID, protocolID, ptDiagnost}});
-    FWindows.emplace_back(frame);
+    AddWindow(frame);
     return frame;
 }
 
@@ -104,7 +103,7 @@ void TAnalisImagesModule::ShowLocalDBImageSetup()
 
 void TAnalisImagesModule::ShowQueryRetrieve()
 {
-    RaiseUnavailable();
+    TfrmAnalisIsobrQueryRetrieve(*this).exec();
 }
 
 void TAnalisImagesModule::SendEMail(const TSendEmailData &, const TSendEmailMainData &)

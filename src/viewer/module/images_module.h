@@ -3,8 +3,6 @@
 #include "viewer/module/data_module.h"
 #include "viewer/reference/reference_editor.h"
 
-#include <QPointer>
-
 // The module as its host has it: opens the windows, and carries their messages across.
 class TAnalisImagesModule final : public TdtmAnalisIMG,
                                   public TReferenceEditor,
@@ -49,6 +47,4 @@ private:
     std::intptr_t HandleFormMessage(const TFormMessage &message) override;
     // A window of the module's own, which goes when it is closed. It does not keep the host running.
     QWidget *Show(QWidget *window);
-
-    std::vector<QPointer<QWidget>> FWindows;
 };

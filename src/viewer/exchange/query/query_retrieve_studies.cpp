@@ -1,0 +1,231 @@
+#include "viewer/exchange/query/query_retrieve_window.h"
+
+#include "database/dicom_text.h"
+#include "foundation/controls/db_grid.h"
+#include "foundation/message_dialog.h"
+#include "platform/code_page.h"
+#include "platform/window_hub.h"
+#include "viewer/exchange/outside_imports.h"
+#include "viewer/exchange/query/retrieve_thread.h"
+#include "viewer/frame/analysis_window.h"
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QWindow>
+
+#include <algorithm>
+
+namespace {
+
+constexpr const char *StatusTexts[] = {"", "ожидание", "запрос", "идет загрузка", "загружены", "ошибка"};
+
+TDateTime DateOf(const TDicomAttributes &study, std::uint16_t group, std::uint16_t element)
+{
+    const TDicomAttribute *const date = study.GetItem(group, element);
+    return date ? date->GetAsDatetime() : 0;
+}
+
+QVariant DateOrNull(TDateTime date)
+{
+    return date == 0 ? QVariant() : QVariant(date);
+}
+
+QByteArray ToBytes(const std::string &text)
+{
+    return {text.data(), static_cast<qsizetype>(text.size())};
+}
+
+} // namespace
+
+void TfrmAnalisIsobrQueryRetrieve::CreateStudyList()
+{
+    cdsStudy.SetFieldDefs({{"NumberPP", ftInteger, 0, fkCalculated},
+                           {"StudyID", ftWideString, 20},
+                           {"StudyDateTime", ftDateTime},
+                           {"PatientID", ftWideString, 64},
+                           {"PatientFIO", ftWideString, 60},
+                           {"DateOfBirth", ftDateTime},
+                           {"PatientSex", ftWideString, 1},
+                           {"StudyUID", ftWideString, 80},
+                           {"AccessionNumber", ftWideString, 20},
+                           {"Status", ftInteger},
+                           {"Folder", ftWideString, 160},
+                           {"CharacterSet", ftBlob},     // as the archive has them, to name the
+                           {"PatientIDBytes", ftBlob}}); // patient in its own words
+    cdsStudy.OnCalcFields = [this] { cdsStudy.FieldByName("NumberPP").SetValue(cdsStudy.RecNo()); };
+    cdsStudy.FieldByName("StudyDateTime").OnGetText = [](const TField &field) {
+        return field.IsNull() ? QString() : ToQDateTime(field.AsDateTime()).toString("dd.MM.yyyy hh:mm");
+    };
+    cdsStudy.FieldByName("Status").OnGetText = [](const TField &field) {
+        return QString(StatusTexts[field.AsInteger()]);
+    };
+    cdsStudy.CreateDataSet();
+    dbgStudy->setObjectName("dbgStudy");
+    dbgStudy->ReadOnly = dbgStudy->RowSelect = dbgStudy->MultiSelect = dbgStudy->AlwaysShowSelection = true;
+    dbgStudy->SetColumns({{"NumberPP", "№ пп"},
+                          {"PatientID", "№ пациента"},
+                          {"PatientFIO", "Фамилия, имя, отчество пациента"},
+                          {"DateOfBirth", "Дата рождения"},
+                          {"PatientSex", "Пол"},
+                          {"AccessionNumber", "№ исследов."},
+                          {"StudyDateTime", "Дата исследов."},
+                          {"Status", "Статус загрузки изображений"}});
+    dbgStudy->SetDataSet(&cdsStudy);
+}
+
+void TfrmAnalisIsobrQueryRetrieve::AddStudyRow(const TDicomAttributes &study)
+{
+    const std::string characterSet = study.GetString(0x0008, 0x0005);
+    const auto text = [&](std::uint16_t group, std::uint16_t element) {
+        return FromAnsi(DecodeDicomString(study.GetString(group, element), characterSet));
+    };
+    const QString uid = text(0x0020, 0x000D), patientID = text(0x0010, 0x0020);
+    const QString folder = StudyFolderName(uid, patientID);
+    const TDateTime date = DateOf(study, 0x0008, 0x0020);
+    const auto known = FStudies.find(folder);
+    cdsStudy.TakeStoredRecord(
+        0, {{"StudyID", text(0x0020, 0x0010)},
+            {"StudyDateTime", date == 0 ? QVariant() : JoinDateAndTime(date, DateOf(study, 0x0008, 0x0030))},
+            {"PatientID", patientID},
+            {"PatientFIO", FromAnsi(DecodeDicomPersonName(study.GetString(0x0010, 0x0010), characterSet))},
+            {"DateOfBirth", DateOrNull(DateOf(study, 0x0010, 0x0030))},
+            {"PatientSex", text(0x0010, 0x0040)},
+            {"StudyUID", uid},
+            {"AccessionNumber", text(0x0008, 0x0050)},
+            {"Status", known == FStudies.end() ? QVariant() : QVariant(int(known->second.Status))},
+            {"Folder", folder},
+            {"CharacterSet", ToBytes(characterSet)},
+            {"PatientIDBytes", ToBytes(study.GetString(0x0010, 0x0020))}});
+}
+
+// Without a study's UID an archive would send all that it has.
+void TfrmAnalisIsobrQueryRetrieve::Retrieve()
+{
+    const QString study = cdsStudy.FieldByName("Folder").AsString();
+    const auto server = FImageDM.ReferenceTables().GetDicomServerData(FDicomServer->currentData().toInt());
+    if (study.isEmpty() || !server || IsUnfinished(study))
+        return;
+    auto identifier = std::make_unique<TDicomAttributes>();
+    const auto bytes = [this](const char *field) {
+        return cdsStudy.FieldByName(field).AsBytes().toStdString();
+    };
+    if (const std::string characterSet = bytes("CharacterSet"); !characterSet.empty())
+        identifier->AddVariant(0x0008, 0x0005, characterSet);
+    identifier->AddVariant(0x0008, 0x0052, "STUDY");
+    identifier->AddVariant(0x0020, 0x000D, bytes("StudyUID"));
+    identifier->AddVariant(0x0010, 0x0020, bytes("PatientIDBytes"));
+    for (const std::uint16_t element : {0x0020, 0x0030, 0x0050})
+        identifier->Add(0x0008, element);
+    identifier->Add(0x0010, 0x0010);
+    identifier->Add(0x0020, 0x0010);
+    SetStudyStatus(study, ssWaiting);
+    FSendThread->Push({study, server->HostName.toStdString(), server->AETitle.toStdString(), server->Port,
+                       FAETitle->text().toStdString(), std::move(identifier), server->SendMode});
+}
+
+void TfrmAnalisIsobrQueryRetrieve::SetStudyStatus(const QString &study, TStudyStatus status)
+{
+    FStudies[study] = {status};
+    std::vector<TkivClientDataSet::TBookmark> rows;
+    cdsStudy.WithEachRecord([&] {
+        if (cdsStudy.FieldByName("Folder").AsString() == study)
+            rows.push_back(cdsStudy.Bookmark());
+    });
+    for (const auto row : rows)
+        cdsStudy.TakeStoredRecord(row, {{"Status", int(status)}});
+}
+
+bool TfrmAnalisIsobrQueryRetrieve::IsUnfinished(const QString &study) const
+{
+    const auto known = FStudies.find(study);
+    const TStudyStatus status = known == FStudies.end() ? ssNone : known->second.Status;
+    return status == ssWaiting || status == ssQuery || status == ssLoading || IsArriving(study);
+}
+
+bool TfrmAnalisIsobrQueryRetrieve::IsArriving(const QString &study) const
+{
+    return std::ranges::any_of(
+        FArrivals, [&](const TStudyArrival *arrival) { return arrival->Studies.contains(study); });
+}
+
+// A retrieve under way says itself what becomes of its study.
+void TfrmAnalisIsobrQueryRetrieve::StudyArrives(const TStudyArrival &arrival)
+{
+    if (arrival.Studies.size() > 1)
+        return;
+    const QString &study = arrival.Studies.front();
+    if (!IsUnfinished(study) || IsArriving(study))
+        FArrivals.push_back(&arrival);
+    SetStudyStatus(study, ssLoading);
+}
+
+void TfrmAnalisIsobrQueryRetrieve::StudyReceived(const TStudyArrival &arrival)
+{
+    if (std::erase(FArrivals, &arrival) > 0)
+        SetStudyStatus(arrival.Studies.front(), arrival.Failures.IsEmpty() ? ssLoaded : ssError);
+    if (!arrival.Failures.IsEmpty())
+        QMetaObject::invokeMethod(
+            this, [text = arrival.Failures.Text()] { ShowMessageDlg(text, mtError, {mbOK}); },
+            Qt::QueuedConnection);
+}
+
+QStringList TfrmAnalisIsobrQueryRetrieve::SelectedStudies()
+{
+    auto rows = dbgStudy->SelectedRows();
+    if (rows.empty())
+        rows = {cdsStudy.Bookmark()};
+    QStringList studies;
+    cdsStudy.WithEachRecord([&] {
+        if (std::ranges::find(rows, cdsStudy.Bookmark()) != rows.end())
+            studies += cdsStudy.FieldByName("Folder").AsString();
+    });
+    studies.removeDuplicates();
+    return studies;
+}
+
+QString TfrmAnalisIsobrQueryRetrieve::PatientOf(const QString &study)
+{
+    QString patient;
+    cdsStudy.WithEachRecord([&] {
+        if (cdsStudy.FieldByName("Folder").AsString() == study)
+            patient = cdsStudy.FieldByName("PatientFIO").AsString() + ", "
+                      + cdsStudy.FieldByName("StudyDateTime").DisplayText();
+    });
+    return patient;
+}
+
+void TfrmAnalisIsobrQueryRetrieve::OpenImages()
+{
+    QStringList studies = SelectedStudies();
+    if (std::ranges::any_of(studies, [this](const QString &study) { return IsUnfinished(study); })) {
+        ShowMessageDlg("Загрузка изображений не завершена. Подождите.", mtInformation, {mbOK});
+        return;
+    }
+    studies.removeIf([this](const QString &study) { return !HasStudyImages(FImagesFolder, study); });
+    if (studies.isEmpty()) {
+        ShowMessageDlg("Нет изображений для просмотра.", mtInformation, {mbOK});
+        return;
+    }
+    // A window from before the last retrieve may lack images.
+    const bool areOpen =
+        std::ranges::all_of(studies, [this](const QString &study) { return FStudies[study].Opened; });
+    if (areOpen && BroadcastToForms(WM_MODULE_NOTIFY, meShowStudies, studies))
+        return;
+
+    auto *const viewer = new TfrmAnalisIsobr(FImageDM, raDicomQRViewer, {}, ptDiagnost, 0);
+    FImageDM.AddWindow(viewer);
+    viewer->setAttribute(Qt::WA_QuitOnClose, false);
+    // This window is modal, and only those that belong to it can be used beside it.
+    viewer->winId();
+    viewer->windowHandle()->setTransientParent(windowHandle());
+    viewer->show();
+    ImportImagesFromDicomFiles(viewer->Frame(), FImagesFolder, studies);
+    QStringList incomplete;
+    for (const QString &study : studies) {
+        TStudyState &state = FStudies[study];
+        state.Opened = true;
+        if (state.Status == ssError)
+            incomplete += PatientOf(study);
+    }
+    viewer->Frame().ShowLeftOut("Получены не все изображения исследований:", incomplete);
+}

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "database/client_dataset.h"
+#include "network/association/association.h"
+#include "viewer/exchange/query/study_server.h"
+
+#include <QDialog>
+
+#include <map>
+
+class QCheckBox;
+class QComboBox;
+class QLineEdit;
+class QPushButton;
+class QSpinBox;
+class TdtmAnalisIMG;
+class ThxDateTimePicker;
+class ThxDBGrid;
+class TkivCheckedComboBox;
+class TSendCmdMoveThread;
+class TStudyQueryThread;
+enum TStudyStatus : std::uint8_t;
+
+// Searches DICOM archives for studies, brings them here and opens them in viewer windows, which
+// stay when this one closes.
+class TfrmAnalisIsobrQueryRetrieve : public QDialog, private IStudyArrivals {
+public:
+    explicit TfrmAnalisIsobrQueryRetrieve(const TdtmAnalisIMG &imageDM);
+    ~TfrmAnalisIsobrQueryRetrieve() override;
+
+private:
+    struct TStudyState {
+        TStudyStatus Status{};
+        bool Opened = false; // as it lies on the disk
+    };
+
+    void CreateStudyList();
+    QWidget *NewQueryFields();
+    QWidget *NewLocalServerFields();
+    void FillServers(const QString &selected);
+    void SaveSettings();
+    void StartServer();
+
+    void Query();
+    void QueryDone(const TAssociation::TDatasets &studies, const QString &error);
+    void ClearImagesFolder();
+    void AddStudyRow(const TDicomAttributes &study);
+
+    void Retrieve();
+    void SetStudyStatus(const QString &study, TStudyStatus status);
+    bool IsUnfinished(const QString &study) const; // is any of it on its way?
+    bool IsArriving(const QString &study) const;   // without having been asked for
+    void StudyArrives(const TStudyArrival &arrival) override;
+    void StudyReceived(const TStudyArrival &arrival) override;
+
+    QStringList SelectedStudies();
+    QString PatientOf(const QString &study);
+    void OpenImages();
+
+    const TdtmAnalisIMG &FImageDM;
+    const QString FImagesFolder;
+    std::map<QString, TStudyState> FStudies;      // by the names of their folders
+    std::vector<const TStudyArrival *> FArrivals; // that no job of ours has asked for
+
+    TkivClientDataSet cdsStudy; // before the grid, which goes first
+    ThxDBGrid *const dbgStudy;
+    QWidget *FControls = nullptr; // all of them: disabled while an archive is asked
+    QCheckBox *chbSetDate = nullptr;
+    ThxDateTimePicker *FDateFrom = nullptr, *FDateTo = nullptr;
+    QLineEdit *FPatientFIO = nullptr, *FAccessionNumber = nullptr, *FPatientID = nullptr;
+    TkivCheckedComboBox *FModality = nullptr;
+    QComboBox *FDicomServer = nullptr;
+    QLineEdit *FAETitle = nullptr;
+    QSpinBox *FPort = nullptr;
+
+    TStudyServer FServer;
+    std::shared_ptr<TSendCmdMoveThread> FSendThread;
+    std::shared_ptr<TStudyQueryThread> FQueryThread; // null when no archive is being asked
+};

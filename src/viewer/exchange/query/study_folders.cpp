@@ -1,0 +1,135 @@
+#include "viewer/exchange/query/study_folders.h"
+
+#include "archive/local_images.h"
+#include "database/dicom_text.h"
+#include "foundation/settings_file.h"
+#include "imaging/frame.h"
+#include "platform/code_page.h"
+#include "platform/folders.h"
+#include "platform/paths.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace {
+
+const QString SettingsSection = "DicomSRVLocal";
+const QString DefaultFolder = "DicomQRImg";
+constexpr int MaxTitleLength = 16;
+
+QString SettingsFile()
+{
+    return DataFolder() + "/dicomqr.ini";
+}
+
+bool IsUID(const QString &text)
+{
+    constexpr int maxLength = 64;
+    return !text.isEmpty() && text.size() <= maxLength
+           && std::ranges::all_of(text, [](QChar c) { return c == '.' || (c >= '0' && c <= '9'); });
+}
+
+bool IsInFolderName(QChar c)
+{
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'z' && c != '\\')
+           || (c >= QChar(192) && c <= QChar(255));
+}
+
+QString RealPath(const QString &path)
+{
+    const QString real = QFileInfo(path).canonicalFilePath();
+    return real.isEmpty() ? QDir::cleanPath(path) : real;
+}
+
+// Is the folder the other one, or does it contain it?
+bool Holds(const QString &folder, const QString &other)
+{
+    const QString outer = RealPath(folder), inner = RealPath(other);
+    return inner == outer || inner.startsWith(outer.endsWith('/') ? outer : outer + '/');
+}
+
+} // namespace
+
+QString StudyFolderName(const QString &studyUID, const QString &patientID)
+{
+    if (!IsUID(studyUID))
+        return {};
+    QString patient;
+    std::ranges::copy_if(patientID, std::back_inserter(patient), IsInFolderName);
+    return studyUID + '.' + (patient.isEmpty() ? "0" : patient);
+}
+
+QString StudyFolderName(const TDicomDataset &image)
+{
+    return StudyFolderName(FromAnsi(image.StudyUID()),
+                           FromAnsi(DecodeDicomString(image.PatientID(), image.SpecificCharSet())));
+}
+
+void SaveStudyImage(TDicomDataset &image, const QString &imagesFolder)
+{
+    const QString study = StudyFolderName(image), uid = FromAnsi(image.ImageUID());
+    if (study.isEmpty() || !IsUID(uid))
+        throw std::runtime_error("Недопустимый UID исследования или изображения.");
+    const QString folder = imagesFolder + '/' + study;
+    if (!QDir().mkpath(folder))
+        throw std::runtime_error(QString("Ошибка создания папки \"%1\".").arg(folder).toStdString());
+    TDicomSaveOptions options;
+    options.OfBatch = true;
+    const TDicomAttribute *const pixels = image.Attributes().GetItem(0x7FE0, 0x0010);
+    if (pixels && !pixels->Frames().empty())
+        options.TransferSyntax = pixels->Frames().front()->TransferSyntax();
+    image.SaveToFile(folder + '/' + uid + ".dcm", options);
+}
+
+bool HasStudyImages(const QString &imagesFolder, const QString &study)
+{
+    return !study.isEmpty() && !ListFiles(imagesFolder + '/' + study, "*.dcm").isEmpty();
+}
+
+void TImportFailures::Add(const QString &text)
+{
+    if (FCount++ == 0)
+        FFirst = text;
+}
+
+QString TImportFailures::Text() const
+{
+    const QString text = "Ошибка импорта изображения.\r\n" + FFirst;
+    return FCount > 1 ? text + QString("\r\nВсего не записано изображений: %1.").arg(FCount) : text;
+}
+
+TQuerySettings LoadQuerySettings()
+{
+    TIniFileKIV file(SettingsFile());
+    TQuerySettings settings;
+    settings.ServerPort = file.ReadInteger(SettingsSection, "ServerPort", settings.ServerPort);
+    settings.ServerAETitle =
+        file.ReadString(SettingsSection, "ServerAETitle", FromAnsi(DicomImplementation().VersionName))
+            .left(MaxTitleLength);
+    settings.RemoteServerNameDef = file.ReadString(SettingsSection, "RemoteServerNameDef", {});
+    return settings;
+}
+
+void SaveQuerySettings(const TQuerySettings &settings)
+{
+    TIniFileKIV file(SettingsFile());
+    file.WriteInteger(SettingsSection, "ServerPort", settings.ServerPort);
+    file.WriteString(SettingsSection, "ServerAETitle", settings.ServerAETitle);
+    file.WriteString(SettingsSection, "RemoteServerNameDef", settings.RemoteServerNameDef);
+    file.Save();
+}
+
+QString StudyImagesFolder()
+{
+    const QString setting =
+        TIniFileKIV(SettingsFile()).ReadString(SettingsSection, "PathFilesImages", DefaultFolder);
+    const QString folder = LocalPath(setting, DataFolder());
+    const QString own[] = {ProgramFolder(), DataFolder(), LocalDBImagesRoot()};
+    const bool isUsable = !folder.isEmpty() && std::ranges::none_of(own, [&](const QString &path) {
+        return Holds(folder, path);
+    });
+    return isUsable ? folder : DataFolder() + '/' + DefaultFolder;
+}

@@ -1,0 +1,298 @@
+#include "foundation/controls/db_grid.h"
+#include "foundation/message_dialog.h"
+#include "network/store_scp.h"
+#include "support/dialog_answers.h"
+#include "support/test_host.h"
+#include "viewer/exchange/query/query_retrieve_window.h"
+#include "viewer/exchange/query/study_query.h"
+#include "viewer/exchange_window.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+
+#include <future>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// An archive with studies of three patients, and the window that asks it. Patient 1 has three images.
+class QueryRetrieve : public ExchangeWindow {
+protected:
+    QueryRetrieve()
+    {
+        QFile settings(Package.filePath("dicomqr.ini"));
+        settings.open(QIODevice::WriteOnly);
+        settings.write("[DicomSRVLocal]\nServerAETitle=VIEWER\nRemoteServerNameDef=move\nServerPort="
+                       + QByteArray::number(LocalPort) + '\n');
+        settings.close();
+        const auto archive = ConnectionTo(FArchive.Port());
+        archive->CalledTitle = "ARCHIVE";
+        for (const auto &[patient, number] : {std::pair{1, 1}, {1, 2}, {1, 3}, {2, 1}, {3, 1}}) {
+            EXPECT_TRUE(archive->C_STORAGE(MakeFile("sent.dcm", patient, number)));
+            EXPECT_EQ(archive->GetState(), 0);
+        }
+        Host = std::make_shared<TTestHost>(QString(R"(
+            insert into DICOM_SERVERS values (1, 'ARCHIVE', 'get', 'localhost', %1, 1);
+            insert into DICOM_SERVERS values (2, 'ARCHIVE', 'move', 'localhost', %1, 0);
+            insert into DICOM_SERVERS values (3, 'SILENT', 'silent', 'localhost', %2, 0);)")
+                                               .arg(FArchive.Port())
+                                               .arg(FSilent.LocalPort()));
+        Module.emplace(Host);
+        Reopen();
+    }
+    ~QueryRetrieve() override
+    {
+        Query.reset();
+        Module.reset();
+    }
+
+    void Reopen()
+    {
+        Query.reset();
+        Query = std::make_unique<TfrmAnalisIsobrQueryRetrieve>(*Module);
+        Query->show();
+        QCoreApplication::processEvents();
+        Query->findChild<QCheckBox *>()->setChecked(false);
+    }
+
+    void Press(const QString &caption) const
+    {
+        for (QPushButton *button : Query->findChildren<QPushButton *>())
+            if (button->text().startsWith(caption))
+                button->click();
+    }
+    void Choose(const QString &server) const
+    {
+        for (QComboBox *box : Query->findChildren<QComboBox *>())
+            if (const int index = box->findText(server); index >= 0)
+                box->setCurrentIndex(index);
+    }
+    void Ask(const QString &name) const
+    {
+        Query->findChild<QLineEdit *>("PatientFIO")->setText(name);
+        Press("Запрос");
+        auto *const controls = Query->findChild<ThxDBGrid *>()->parentWidget();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return controls->isEnabled(); }, 20000));
+    }
+    TkivClientDataSet &Studies() const { return *Query->findChild<ThxDBGrid *>()->DataSet(); }
+    QString Text(const char *field) const { return Studies().FieldByName(field).DisplayText(); }
+    bool WaitFor(const QString &status) const
+    {
+        return QTest::qWaitFor([&] { return Text("Status") == status; }, 20000);
+    }
+    // The text of the next message.
+    static void ExpectMessage(QString &text)
+    {
+        WhenAsked([&text](QWidget &dialog) {
+            text = static_cast<TMessageForm &>(dialog).Message->text();
+            Click(dialog, "OK");
+        });
+    }
+    static std::vector<TfrmAnalisIsobr *> Viewers()
+    {
+        std::vector<TfrmAnalisIsobr *> viewers;
+        for (QWidget *widget : QApplication::topLevelWidgets())
+            if (auto *viewer = dynamic_cast<TfrmAnalisIsobr *>(widget))
+                viewers.push_back(viewer);
+        return viewers;
+    }
+    QStringList Folders() const
+    {
+        return QDir(Package.filePath("DicomQRImg")).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    }
+    void LoseAnImageOfPatient1() const
+    {
+        for (const QFileInfo &file :
+             QDir(FFolder.path()).entryInfoList({"OT*", "SC*", "*.dcm"}, QDir::Files)) {
+            TDicomDataset image;
+            image.LoadFromFile(file.filePath(), false);
+            if (image.ImageUID() == "1.2.3.1.1.2")
+                QFile::remove(file.filePath());
+        }
+    }
+
+    QStringList Arguments(int port) const
+    {
+        const QString name = FFolder.filePath("dcmqrscp.cfg");
+        QFile file(name);
+        file.open(QIODevice::WriteOnly);
+        file.write(QString("NetworkTCPPort = %1\nMaxPDUSize = 16384\nMaxAssociations = 16\n"
+                           "HostTable BEGIN\nviewer = (VIEWER, localhost, %2)\nHostTable END\n"
+                           "VendorTable BEGIN\nVendorTable END\n"
+                           "AETable BEGIN\nARCHIVE %3 RW (200, 1024mb) ANY\nAETable END\n")
+                       .arg(QString::number(port), QString::number(LocalPort), FFolder.path())
+                       .toUtf8());
+        return {"-c", name};
+    }
+
+    TQWSock FReserved; // bound but not listening: the window's server can take its port
+    const bool FIsReserved = FReserved.Listen({.ConnectionLess = true});
+    const int LocalPort = FReserved.LocalPort();
+    const QTemporaryDir FFolder;
+    TPeerProgram FArchive{"dcmqrscp", [this](int port) { return Arguments(port); }};
+    TQWSock FSilent; // takes connections and says nothing
+    const bool FIsListening = FSilent.Listen({});
+    std::shared_ptr<TTestHost> Host;
+    std::optional<TdtmAnalisIMG> Module;
+    std::unique_ptr<TfrmAnalisIsobrQueryRetrieve> Query;
+};
+
+} // namespace
+
+TEST_F(QueryRetrieve, FindsStudiesByNamesAsTheyAreShownAndOpensThem)
+{
+    for (const char *protocol : {"get", "move"}) {
+        SCOPED_TRACE(protocol);
+        Choose(protocol);
+        Ask("Щукин Пётр 1");
+        ASSERT_EQ(Studies().RecordCount(), 1);
+        EXPECT_EQ(Text("PatientFIO"), "Щукин Пётр 1");
+        EXPECT_EQ(Text("StudyDateTime"), "01.01.2020 12:00");
+        Press("Получение");
+        ASSERT_TRUE(WaitFor("загружены")) << Text("Status").toStdString();
+
+        const std::size_t before = Viewers().size();
+        Press("Изображения");
+        ASSERT_EQ(Viewers().size(), before + 1);
+        Window = Viewers().back();
+        EXPECT_EQ(Frame().Images().Count(), 3);
+        EXPECT_EQ(Notice(), "");
+        ExpectEachUnderItsPatient();
+        Press("Изображения");
+        EXPECT_EQ(Viewers().size(), before + 1) << "it is open already";
+        delete Window;
+    }
+    Ask("Щукин");
+    EXPECT_EQ(Studies().RecordCount(), 3);
+    EXPECT_TRUE(Folders().isEmpty()) << "a query deletes what the last one brought";
+}
+
+TEST_F(QueryRetrieve, SaysThatAnImageIsMissing)
+{
+    LoseAnImageOfPatient1();
+    for (const char *protocol : {"get", "move"}) {
+        SCOPED_TRACE(protocol);
+        Choose(protocol);
+        Ask("Щукин Пётр 1");
+        QString message;
+        ExpectMessage(message);
+        Press("Получение");
+        ASSERT_TRUE(WaitFor("ошибка")) << Text("Status").toStdString();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }));
+        EXPECT_TRUE(message.contains("Не передано изображений: 1.")) << message.toStdString();
+        Press("Изображения");
+        Window = Viewers().back();
+        EXPECT_EQ(Frame().Images().Count(), 2);
+        EXPECT_TRUE(Notice().contains("Щукин Пётр 1")) << Notice().toStdString();
+        delete Window;
+    }
+}
+
+TEST_F(QueryRetrieve, SaysWhyAnArchiveRefuses)
+{
+    Ask("Щукин Пётр 2");
+    Query->findChild<QLineEdit *>("AETitle")->setText("STRANGER");
+    QString message;
+    ExpectMessage(message);
+    Press("Получение");
+    ASSERT_TRUE(WaitFor("ошибка"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }));
+    EXPECT_TRUE(message.startsWith("Ошибка C_MOVE: Ошибка запроса C_MOVE \"a801\"."))
+        << message.toStdString();
+}
+
+TEST_F(QueryRetrieve, ClosesWhileAnArchiveIsSilent)
+{
+    Ask("Щукин Пётр 2");
+    Choose("silent");
+    Press("Получение");
+    EXPECT_TRUE(WaitFor("запрос"));
+    QString message;
+    ExpectMessage(message);
+    Press("Изображения");
+    EXPECT_EQ(message, "Загрузка изображений не завершена. Подождите.");
+    Press("Запрос");
+    Reopen();
+    Ask("Щукин Пётр 2");
+    EXPECT_EQ(Studies().RecordCount(), 1);
+}
+
+TEST_F(QueryRetrieve, TakesImagesThatArriveByThemselves)
+{
+    Ask("Щукин Пётр 2");
+    const auto sender = ConnectionTo(LocalPort);
+    // On a thread of its own: the window has its say before the answer.
+    const auto send = [&](TDicomAttributes &image) {
+        const auto sent = std::async(std::launch::async, [&] { return sender->C_STORAGE(image); });
+        EXPECT_TRUE(QTest::qWaitFor([&] { return sent.wait_for(0s) == std::future_status::ready; }, 20000));
+        return sender->GetState();
+    };
+    TDicomDataset image;
+    image.LoadFromFile(MakeFile("pushed.dcm", 2), false);
+    EXPECT_EQ(send(image.Attributes()), 0);
+    EXPECT_TRUE(WaitFor("идет загрузка"));
+    Ask("Щукин Пётр 2");
+    EXPECT_EQ(Text("Status"), "идет загрузка");
+    EXPECT_EQ(Folders(), QStringList("1.2.3.2.2")) << "a query deleted what was arriving";
+    sender->Disconnect();
+    EXPECT_TRUE(WaitFor("загружены"));
+
+    image.Attributes().AddVariant(0x0008, 0x0018, "../../evil");
+    QString message;
+    ExpectMessage(message);
+    EXPECT_EQ(send(image.Attributes()), 0xA700);
+    sender->Disconnect();
+    EXPECT_TRUE(WaitFor("ошибка"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }));
+    EXPECT_TRUE(message.startsWith("Ошибка импорта изображения.")) << message.toStdString();
+}
+
+TEST(StudyFolders, NamesAreMadeOfWhatIsSafe)
+{
+    const struct {
+        QString UID, PatientID, Name;
+    } cases[] = {{"1.2.3", "AB-12/3", "1.2.3.AB123"},
+                 {"1.2.3", "Иванов", "1.2.3.0"},
+                 {"1.2.3", "..\\é_1", "1.2.3.é_1"},
+                 {"1.2.3", "", "1.2.3.0"},
+                 {"../1", "1", ""},
+                 {"", "1", ""},
+                 {QString(65, '1'), "1", ""}};
+    for (const auto &[uid, patientID, name] : cases)
+        EXPECT_EQ(StudyFolderName(uid, patientID), name);
+}
+
+TEST(StudyFolders, ASettingNeverNamesTheProgramsOwnFolders)
+{
+    const QTemporaryDir root;
+    const QString program = root.filePath("program");
+    QDir().mkpath(program);
+    qputenv(kProgramFolderVariable, program.toUtf8());
+    for (const auto &[setting, folder] : {std::pair{"", "program/DicomQRImg"},
+                                          {"\\", "program/DicomQRImg"},
+                                          {"..\\", "program/DicomQRImg"},
+                                          {"..\\Images", "Images"},
+                                          {"\\Here", "program/Here"}}) {
+        QFile file(program + "/dicomqr.ini");
+        file.open(QIODevice::WriteOnly | QIODevice::Truncate);
+        file.write(QByteArray("[DicomSRVLocal]\nPathFilesImages=") + setting + '\n');
+        file.close();
+        EXPECT_EQ(StudyImagesFolder(), root.filePath(folder)) << setting;
+    }
+    qunsetenv(kProgramFolderVariable);
+}
+
+TEST(StudyQuery, AsksInUnicodeForARangeOfDays)
+{
+    const auto query = BuildStudyQuery(
+        {std::pair{EncodeDate(2020, 1, 2), EncodeDate(2020, 3, 4)}, " Щукин  Пётр", "", "7", {"CT", "MR"}});
+    TMemoryStream stream;
+    query->Write(stream, tsImplicitLittle);
+    stream.SetPosition(0);
+    const TByteBuffer bytes = stream.ReadBuffer(static_cast<std::uint64_t>(stream.Size()));
+    const std::string sent(reinterpret_cast<const char *>(bytes.Data()), bytes.Size());
+    for (const char *text : {"ISO_IR 192", "20200102-20200304", "Щукин?Пётр*", "7*", "CT\\MR"})
+        EXPECT_NE(sent.find(text), std::string::npos) << text;
+}
