@@ -25,12 +25,17 @@ QSizeF GetPrinterMMPerPixel(const QPrinter &printer)
     return {size, size};
 }
 
-void SetPrinterFont(QPainter &painter, const QString &fontName, int size)
+QFont PrinterFont(const QString &fontName, int size)
 {
     QFont font(fontName, size, QFont::Bold);
     font.setFixedPitch(true);
     font.setStyleHint(QFont::TypeWriter);
-    painter.setFont(font);
+    return font;
+}
+
+void SetPrinterFont(QPainter &painter, const QString &fontName, int size)
+{
+    painter.setFont(PrinterFont(fontName, size));
     painter.setBackground(Qt::white);
     painter.setBrush(Qt::NoBrush);
     painter.setPen(Qt::black);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QFont>
 #include <QSize>
 #include <QSizeF>
 #include <QString>
@@ -13,5 +14,7 @@ QSize GetPrinterPageSizePixels(const QPrinter &printer);
 QSizeF GetPrinterPageSizeMM(const QPrinter &printer);
 QSizeF GetPrinterMMPerPixel(const QPrinter &printer);
 
-// Bold letters of one width in black, over what is there.
+// Bold letters of one width.
+QFont PrinterFont(const QString &fontName, int size);
+// The same in black, over what is there.
 void SetPrinterFont(QPainter &painter, const QString &fontName, int size);

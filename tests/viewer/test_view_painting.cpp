@@ -12,7 +12,7 @@ namespace {
 // One image in one view without anything over it.
 class ViewPainting : public testing::Test {
 protected:
-    static constexpr TPanelOptions Plain = {.ShowInfoMode = 0, .ShowScrollBar = false};
+    static inline const TPanelOptions Plain = {.ShowInfoMode = 0, .ShowScrollBar = false};
 
     void Show(const TMadeImage &made, QSize size)
     {

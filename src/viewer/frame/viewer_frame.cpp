@@ -11,6 +11,7 @@
 #include "viewer/frame/actions/kino_action.h"
 #include "viewer/frame/actions/measuring_actions.h"
 #include "viewer/frame/actions/mpr_actions.h"
+#include "viewer/frame/actions/print_actions.h"
 #include "viewer/frame/actions/prosthesis_action.h"
 #include "viewer/frame/actions/report_action.h"
 #include "viewer/frame/actions/series_actions.h"
@@ -84,6 +85,9 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     };
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
+    FPrintActions = new TPrintActions(FActions, *FPanelIsobr, dataModule,
+                                      mode == raImageViewer ? QString() : dataModule.ConfigFileName(),
+                                      FProtocolIsslDataList, FProtocolType);
     ppmSelect = new TSeriesMenu(*FPanelIsobr, true);
     CreateSeriesStrip();
     FReportAction =
@@ -143,8 +147,8 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
     ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });
     CreateExchangeMenus();
     if (FReshim == raAtlas)
-        for (const TViewerAction action :
-             {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD, actShowProtez})
+        for (const TViewerAction action : {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD,
+                                           actShowProtez, actPrint, actDICOMPrint, actDICOM_PRN_ADD})
             FActions[action].setVisible(false);
     for (int i = actIsmerLabel; i <= actIsmerOLD; ++i)
         if (QAction &action = FActions[static_cast<TViewerAction>(i)]; action.isCheckable())
@@ -264,6 +268,8 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
             FViewingActions->ActiveImageChanged(image);
         if (FSeriesActions)
             FSeriesActions->ActiveImageChanged(image);
+        if (FPrintActions)
+            FPrintActions->ActiveImageChanged(image);
         if (FReportAction)
             FReportAction->ActiveImageChanged(image);
         if (frmSelectSerii && !FPanelIsobr->HasMPR())

@@ -25,6 +25,7 @@ class TIsmerDialogAction;
 class TKinoAction;
 class TMeasuringActions;
 class TMPRActions;
+class TPrintActions;
 class TReportAction;
 class TSavingActions;
 class TSeriesActions;
@@ -170,6 +171,7 @@ private:
     // Belong to the viewing area.
     TDisplayMenus *FDisplayMenus = nullptr;
     TSeriesActions *FSeriesActions = nullptr;
+    TPrintActions *FPrintActions = nullptr;
     TReportAction *FReportAction = nullptr;
     TSeriesMenu *ppmSelect = nullptr;
     QPointer<TImageView> FPixelView; // whose pixel the status line shows

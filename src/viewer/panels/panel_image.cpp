@@ -72,9 +72,9 @@ void TPanelImage::RebuildImageViews()
     }
     CreateImageViews(count);
     const int lastPos = std::max(0, FIsobrListPanel.Count() - count);
-    const int pos = std::min(lastPos, activeItem);
+    const int pos = FOptions.EmptyImage ? ScrollPos() : std::min(lastPos, activeItem);
     const int active = activeItem - pos;
-    FImageView[active < count ? active : 0]->SetActive(true);
+    FImageView[active < count ? active : FOptions.EmptyImage ? count - 1 : 0]->SetActive(true);
     ArrangeViews();
     ScrollImages(pos);
 }
@@ -101,6 +101,22 @@ void TPanelImage::CreateImageViews(int count)
 
 void TPanelImage::resizeEvent(QResizeEvent *)
 {
+    ArrangeViews();
+}
+
+void TPanelImage::PlaceAt(const QRect &rect)
+{
+    const bool resized = rect.size() != size();
+    setGeometry(rect);
+    if (resized && !isVisible()) // else the event comes at once
+        ArrangeViews();
+}
+
+void TPanelImage::SetGap(int value)
+{
+    if (value == FOptions.GapX && value == FOptions.GapY)
+        return;
+    FOptions.GapX = FOptions.GapY = value;
     ArrangeViews();
 }
 
@@ -205,16 +221,23 @@ void TPanelImage::SetPaintFrame(bool value)
     RepaintFrames();
 }
 
+void TPanelImage::SetBackGroundColor(bool dicomPrint)
+{
+    FDicomPrint = dicomPrint;
+    RepaintPanel();
+    update();
+}
+
 QColor TPanelImage::BackgroundColor() const
 {
-    return FOptions.PanelType == ptView ? QColor(Qt::black) : ToQColor(Paper);
+    return FOptions.PanelType == ptView || FDicomPrint ? QColor(Qt::black) : ToQColor(Paper);
 }
 
 QColor TPanelImage::FrameColor() const
 {
     if (!FActive)
         return ToQColor(InactiveFrame);
-    return ToQColor(FOptions.PanelType == ptView ? ActiveFrame : ActiveFrameOnPaper);
+    return ToQColor(FOptions.PanelType == ptView || FDicomPrint ? ActiveFrame : ActiveFrameOnPaper);
 }
 
 void TPanelImage::paintEvent(QPaintEvent *)

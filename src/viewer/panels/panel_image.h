@@ -19,6 +19,8 @@ struct TPanelOptions {
     TScrollBarOrientation ScrollBarOrientation = soVertRight;
     int GapX = 2, GapY = 2;
     bool ShowFrameBar = true; // beside cine images
+    // On sheets it fills the free cells, so that the user can choose one of them.
+    IIsobr EmptyImage = nullptr;
 };
 
 // Shows a list of images in a grid of views and pages through it. A command on "active
@@ -52,7 +54,10 @@ public:
     bool PaintFrame() const { return FPaintFrame; } // the views have frames
     void SetPaintFrame(bool value);
     QColor BackgroundColor() const;
-    QColor FrameColor() const; // of views that are not active
+    QColor FrameColor() const;                // of views that are not active
+    void SetBackGroundColor(bool dicomPrint); // films are black, paper is light
+    void SetGap(int value);                   // between the views
+    void PlaceAt(const QRect &rect);          // hidden ones lay out their views too
     ThxScrollBar &ScrollBar() const { return *FScrollBar; }
     int RowsRange = 1, ColsRange = 1; // cells it spans in the viewing area
     int SeriiScrollOverCount = 0;     // steps beyond its last series that other panels could take
@@ -77,9 +82,12 @@ public:
     void ClearPanel(bool setScrollData);
     void AssignImageList(const TIsobrItemList &list, const TImageSerFilterList &filter, bool seriesAll,
                          bool scrollSinchroDisabled = false);
+    // Takes the items over as they are.
+    void AssignItems(const std::vector<IIsobrPanelItem> &items);
+    void DeleteViews();                            // the selected images, or the active one
     void ReloadImages(const TIsobrItemList &list); // after that has changed; the scroll position stays
     void AssignImageListAll(const TIsobrItemList &list, int scrollPos); // that one in the active view
-    void AssignImageKino(const IIsobr &image); // alone
+    void AssignImageKino(const IIsobr &image);                          // alone
     void AssignFirstImageInSerii(const TIsobrItemList &list);
     void SetVisibleSerii(const TIsobrItemList &list, int seriesID);
     void AddIsobrSortSetIndex(const IIsobr &isobr);
@@ -157,6 +165,7 @@ private:
     void ArrangeViews();
     void FitItem(TIsobrListPanelItem &item) const; // into the first view
     void FitWholeImage(TIsobrListPanelItem &item) const;
+    void PadPrintItems();
     void ScrollToItem(int index, const TImageView *view); // so that this view shows it
     void AssignViews(bool fromLast);                      // from the scroll position on
     void AddImages(const TIsobrItemList &list);           // of all series or those of the filter
@@ -173,7 +182,7 @@ private:
     IAnalisImageForm *const FAnalisImageForm;
     ThxScrollBar *FScrollBar = nullptr;
     int FColCount = 0, FRowCount = 0;
-    bool FActive = false, FPaintFrame = true;
+    bool FActive = false, FPaintFrame = true, FDicomPrint = false;
     bool FSeriesAll = false; // filled with all series
     TImageSerFilterList FImageSerFilterList;
     TIsobrListPanel FIsobrListPanel;

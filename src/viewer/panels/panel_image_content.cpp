@@ -48,6 +48,28 @@ void TPanelImage::AssignImageList(const TIsobrItemList &list, const TImageSerFil
     ScrollImages(0, scrollSinchroDisabled);
 }
 
+void TPanelImage::AssignItems(const std::vector<IIsobrPanelItem> &items)
+{
+    ClearPanel(false);
+    for (const IIsobrPanelItem &item : items)
+        FIsobrListPanel.InsertItem(FIsobrListPanel.Count(), item);
+    ScrollImages(0);
+}
+
+void TPanelImage::DeleteViews()
+{
+    if (!FActiveImage)
+        return;
+    const IIsobrPanelItem active = FActiveImage->IsobrPanelItem();
+    const bool selected = FActiveImage->Selected();
+    for (int i = FIsobrListPanel.Count() - 1; i >= 0; --i) {
+        const IIsobrPanelItem &item = FIsobrListPanel.Items(i);
+        if (selected ? item->IsobrPanelData.Selected : item == active)
+            FIsobrListPanel.Delete(i);
+    }
+    ScrollImages(ScrollPos());
+}
+
 void TPanelImage::ReloadImages(const TIsobrItemList &list)
 {
     const TImageSerFilterList filter = FImageSerFilterList;

@@ -11,8 +11,26 @@ int TPanelImage::ScrollPos() const
     return FScrollBar->Position();
 }
 
+// Behind the images there are always as many free cells as one more screen can show, but for
+// the last image.
+void TPanelImage::PadPrintItems()
+{
+    if (!FOptions.EmptyImage)
+        return;
+    TIsobrListPanel &items = FIsobrListPanel;
+    int filled = items.Count();
+    while (filled > 0 && items.Items(filled - 1)->Isobr->Empty())
+        --filled;
+    const int wanted = filled + ImageViewCount() - (filled > 0 ? 1 : 0);
+    while (items.Count() > wanted)
+        items.Delete(items.Count() - 1);
+    while (items.Count() < wanted)
+        items.AddIsobr(FOptions.EmptyImage);
+}
+
 void TPanelImage::UpdateScrollBar(int scrollPos)
 {
+    PadPrintItems();
     FScrollBar->SetRange(std::max(0, FIsobrListPanel.Count() - ImageViewCount()),
                          std::max(1, ImageViewCount()));
     FScrollBar->SetPosition(scrollPos);

@@ -31,6 +31,7 @@ public:
     void AddIsobr(const IIsobr &isobr);
     int AddIsobrSort(const IIsobr &isobr); // at the image's place in the viewer's order
     void InsertIsobr(int index, const IIsobr &isobr);
+    void InsertItem(int index, const IIsobrPanelItem &item) { FList.insert(FList.begin() + index, item); }
     void Delete(int index);
     void Clear();
 

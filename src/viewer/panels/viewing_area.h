@@ -5,7 +5,8 @@
 
 #include <QPointer>
 
-enum TAutoLoadMode : std::uint8_t { aldNone, aldView }; // aldView fills new panels with the next series
+// Whether new panels are filled with the next series. On sheets those that are there stay as they are.
+enum TAutoLoadMode : std::uint8_t { aldNone, aldView, aldPrint };
 enum TLoadSeriiMode : std::uint8_t { lsNext, lsPrior };
 
 // The grid of image panels in a viewer. It decides which series each panel shows while
@@ -84,9 +85,10 @@ public:
     void SynchroScrollPoint3D(TPanelImage *sender, const ThxPoint3D &point) override;
     void Cursor3DMoved(TImageView &view) override;
 
-    static constexpr int PanelsGap = 2;
+    void SetPanelsGap(int value); // and between the views in them
 
 protected:
+    void ArrangePanels();
     void resizeEvent(QResizeEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
@@ -121,7 +123,6 @@ private:
                     action(*FCells[row][col], row, col);
     }
     QRect CellRect(std::size_t row, std::size_t col) const;
-    void ArrangePanels();
     void LoadNextImage(const IIsobr &isobr, const std::vector<TPanelImage *> &panels);
     void ReLoadPanels(const std::vector<TPanelImage *> &panels);
     std::optional<ThxPoint3D> ActiveImagePoint() const; // its centre in the patient
@@ -151,6 +152,7 @@ private:
     std::vector<TPanelImage *> FImagePanels;
     std::vector<std::vector<TPanelImage *>> FCells;
     std::vector<double> FRowHeights, FColWidths;
+    int PanelsGap = 2;
     TPanelImage *FActivePanel = nullptr;
     std::vector<TPanelGrid> FPanelsAside; // the last ones come back first
     bool FPanelsChanging = false;         // they don't lead each other meanwhile

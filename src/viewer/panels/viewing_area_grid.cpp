@@ -67,7 +67,7 @@ void TfrmPanelImageAll::BuildPanels(int cols, int rows, int imageCols, int image
     FRowHeights.assign(static_cast<std::size_t>(rows), 1.0 / rows);
     FColWidths.assign(static_cast<std::size_t>(cols), 1.0 / cols);
     ArrangePanels();
-    if (mode == aldView && FIsobrList)
+    if (mode != aldNone && FIsobrList)
         FillPanels(oldCount, lastSeries, activeImage);
 
     const bool survived = std::ranges::find(FImagePanels, activePanel) != FImagePanels.end();
@@ -93,8 +93,8 @@ int TfrmPanelImageAll::SeriesOfLastView() const
 void TfrmPanelImageAll::DeletePanels(int newCount, const TPanelImage *activePanel)
 {
     const auto active = std::ranges::find(FImagePanels, activePanel);
-    if (active - FImagePanels.begin() >= newCount && active != FImagePanels.end()
-        && activePanel->IsobrListPanel().Count() > 0)
+    if (FPanelOptions.PanelType == ptView && active - FImagePanels.begin() >= newCount
+        && active != FImagePanels.end() && activePanel->IsobrListPanel().Count() > 0)
         std::rotate(FImagePanels.begin(), active + 1 - newCount, active + 1);
     std::vector<TPanelImage *> surplus(FImagePanels.begin() + newCount, FImagePanels.end());
     FImagePanels.resize(static_cast<std::size_t>(newCount));
@@ -176,7 +176,7 @@ void TfrmPanelImageAll::CreatePanels(int newCount, int imageCols, int imageRows)
 
 void TfrmPanelImageAll::FillPanels(int oldCount, int lastSeries, const IIsobr &activeImage)
 {
-    if (FImagePanels.size() == 1) {
+    if (FImagePanels.size() == 1 && FPanelOptions.PanelType == ptView) {
         FImagePanels.front()->AssignImageList(*FIsobrList, {}, true, true);
         ScrollToImage(*FImagePanels.front(), activeImage);
         return;
@@ -187,6 +187,14 @@ void TfrmPanelImageAll::FillPanels(int oldCount, int lastSeries, const IIsobr &a
         if (++lastSeries < FIsobrList->SeriesList().Count())
             FImagePanels[i]->AssignImageList(
                 *FIsobrList, {FIsobrList->SeriesList().GetSeriesItem(lastSeries)->SeriesID()}, false, true);
+}
+
+void TfrmPanelImageAll::SetPanelsGap(int value)
+{
+    PanelsGap = FPanelOptions.GapX = FPanelOptions.GapY = value;
+    for (TPanelImage *panel : FImagePanels)
+        panel->SetGap(value);
+    ArrangePanels();
 }
 
 void TfrmPanelImageAll::resizeEvent(QResizeEvent *)
@@ -231,6 +239,6 @@ void TfrmPanelImageAll::ArrangePanels()
     ForEachCell([&](TPanelImage &, std::size_t row, std::size_t col) { all |= CellRect(row, col); });
     const QPoint offset((width() - all.width()) / 2, (height() - all.height()) / 2);
     ForEachCell([&](TPanelImage &panel, std::size_t row, std::size_t col) {
-        panel.setGeometry(CellRect(row, col).translated(offset));
+        panel.PlaceAt(CellRect(row, col).translated(offset));
     });
 }

@@ -1,6 +1,7 @@
 #include "viewer/reference/reference_editor.h"
 
 #include "viewer/module/data_module.h"
+#include "viewer/print/dicom_printers.h"
 #include "viewer/reference/protez_katalog.h"
 #include "viewer/reference/reference_grid.h"
 
@@ -11,6 +12,7 @@
 namespace {
 
 enum TNodeKind : std::uint8_t {
+    nkDICOMPrinters = 27,
     nkWindows = lgWindows,
     nkEtalons = lgEtalons,
     nkMarkers = lgMarkers,
@@ -59,6 +61,9 @@ QWidget *TReferenceEditor::CreateEditFrame(const QTreeWidgetItem *node, QWidget 
     case nkEtalons:
     case nkMarkers:
         frame = CreateLexemFrame(*node, parent, kind);
+        break;
+    case nkDICOMPrinters:
+        frame = new TfrmDICOMPrinters(parent, tables);
         break;
     case nkDICOMServers:
         frame = CreateDICOMServersFrame(tables, parent);

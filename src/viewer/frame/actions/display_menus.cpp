@@ -21,8 +21,13 @@ TDisplayMenus::TDisplayMenus(const TViewerActions &actions, TfrmPanelImageAll &p
     : QObject(&panels), FPanels(panels), FPresets(presets)
 {
     CreateWindowMenu();
-    CreateZoomMenu();
-    CreatePaletteMenu();
+    AddZoomCommands(ppmZoom, AddTo(ppmZoom));
+    Add(ppmZoom, "истинный размер", [](TPanelImage &panel) {
+        const TMonitorMetrics monitor = GetMonitorMetrics(panel);
+        panel.ZoomImagesToRealSize(QSizeF(monitor.HorzSizeMM, monitor.VertSizeMM),
+                                   QSizeF(monitor.HorzRes, monitor.VertRes));
+    });
+    AddPaletteCommands(AddTo(ppmSetPalette));
     CreateGammaMenu();
     actions[actJarkContrastChange].setMenu(&ppmSetWindow);
     actions[actZoom].setMenu(&ppmZoom);
@@ -31,8 +36,13 @@ TDisplayMenus::TDisplayMenus(const TViewerActions &actions, TfrmPanelImageAll &p
     ConnectHandler(&gamma, &QAction::triggered, this, [this, &gamma] { DropDown(gamma, ppmGammaCorr); });
 }
 
-void TDisplayMenus::Add(QMenu &menu, const QString &caption,
-                        const std::function<void(TPanelImage &)> &command)
+TAddPanelCommand TDisplayMenus::AddTo(QMenu &menu)
+{
+    return
+        [this, &menu](const QString &caption, const TPanelCommand &command) { Add(menu, caption, command); };
+}
+
+void TDisplayMenus::Add(QMenu &menu, const QString &caption, const TPanelCommand &command)
 {
     ConnectHandler(menu.addAction(caption), &QAction::triggered, this, [this, command] {
         if (TPanelImage *const panel = FPanels.ActivePanel(); panel && ShowsImage(*panel))
@@ -77,29 +87,24 @@ bool TDisplayMenus::SetWindowByKey(int digit)
     return item;
 }
 
-void TDisplayMenus::CreateZoomMenu()
+void AddZoomCommands(QMenu &menu, const TAddPanelCommand &add)
 {
     for (const int percent : {800, 400, 300, 200, 150, 100, 75, 50, 25, 10})
-        Add(ppmZoom, QStringLiteral("%1%").arg(percent), [percent](TPanelImage &panel) {
+        add(QStringLiteral("%1%").arg(percent), [percent](TPanelImage &panel) {
             const QSize view = panel.ActiveImage()->size();
             panel.ZoomImages(percent / 100.0, false, {view.width() / 2, view.height() / 2});
         });
-    ppmZoom.addSeparator();
-    Add(ppmZoom, "по наименшему размеру", [](TPanelImage &panel) { panel.ZoomImagesToMaxMinSize(zmMin); });
-    Add(ppmZoom, "по наибольшему размеру", [](TPanelImage &panel) { panel.ZoomImagesToMaxMinSize(zmMax); });
-    Add(ppmZoom, "истинный размер", [](TPanelImage &panel) {
-        const TMonitorMetrics monitor = GetMonitorMetrics(panel);
-        panel.ZoomImagesToRealSize(QSizeF(monitor.HorzSizeMM, monitor.VertSizeMM),
-                                   QSizeF(monitor.HorzRes, monitor.VertRes));
-    });
+    menu.addSeparator();
+    add("по наименшему размеру", [](TPanelImage &panel) { panel.ZoomImagesToMaxMinSize(zmMin); });
+    add("по наибольшему размеру", [](TPanelImage &panel) { panel.ZoomImagesToMaxMinSize(zmMax); });
 }
 
-void TDisplayMenus::CreatePaletteMenu()
+void AddPaletteCommands(const TAddPanelCommand &add)
 {
     int type = tpGray;
     for (const char *caption :
          {"Серая", "Инверсная", "3 цвета", "5 цветов", "9 цветов", "Сине-красная", "Красно-желтая"})
-        Add(ppmSetPalette, caption, [palette = static_cast<TPaletteType>(type++)](TPanelImage &panel) {
+        add(caption, [palette = static_cast<TPaletteType>(type++)](TPanelImage &panel) {
             panel.SetPaletteImages(palette);
         });
 }

@@ -1,0 +1,72 @@
+#include "viewer/frame/actions/print_actions.h"
+
+#include "foundation/application.h"
+#include "image_model/image/study_item.h"
+#include "viewer/panels/viewing_area.h"
+#include "viewer/print/dicom_print_data.h"
+
+TPrintActions::TPrintActions(TViewerActions &actions, TfrmPanelImageAll &panels,
+                             const TdtmAnalisIMG &dataModule, const QString &settingsFile,
+                             const TImagesProtocolIDList &protocols, TProtocolType type)
+    : QObject(&panels),
+      FActions(actions),
+      FPanels(panels),
+      FDataModule(dataModule),
+      FSettingsFile(settingsFile),
+      FProtocols(protocols),
+      FProtocolType(type)
+{
+    FActions[actDICOM_PRN_ADD].setShortcut(Qt::CTRL | Qt::Key_P);
+    panels.addAction(&FActions[actDICOM_PRN_ADD]); // the key works without the button
+    ConnectHandler(&FActions[actPrint], &QAction::triggered, this, &TPrintActions::Print);
+    ConnectHandler(&FActions[actDICOMPrint], &QAction::triggered, this,
+                   [this] { TDICOMPrintData::Instance(FDataModule, FSettingsFile).ShowDICOMPrintForm(); });
+    ConnectHandler(&FActions[actDICOM_PRN_ADD], &QAction::triggered, this, [this] {
+        if (TPanelImage *const panel = FPanels.ActivePanel())
+            TDICOMPrintData::Instance(FDataModule, FSettingsFile)
+                .AddImagesToDICOMPrint(*panel, FPanels.GetImageRefMPR());
+    });
+}
+
+TPrintActions::~TPrintActions()
+{
+    delete FPrintForm; // it shows the images of this window
+}
+
+void TPrintActions::ActiveImageChanged(const IIsobr &image)
+{
+    for (const TViewerAction action : {actPrint, actDICOM_PRN_ADD})
+        FActions.SetDisabled(action, drNoImage, !image || image->Empty());
+}
+
+TPrintedProtocol TPrintActions::PrintedProtocol() const
+{
+    TPrintedProtocol protocol;
+    if (FProtocols.size() != 1)
+        return protocol;
+    const int card = FProtocols.front().PatientCardID, number = FProtocols.front().ProtocolID;
+    TPatientDataForProtocol patient;
+    const IIsobr image = FPanels.ActiveImage() ? FPanels.ActiveImage()->IsobrView() : nullptr;
+    const bool hasStudy = image && !image->Empty() && image->Protocol();
+    if (const IProtocolItem study = hasStudy ? image->Protocol() : FPanels.GetIsobrList()->ProtocolCurr()) {
+        const TImagesProtocolData2 &data = study->ProtocolData();
+        patient = {data.PatientName, data.PatientDateOfBirth, data.PatientSex, data.PatientHomeAddress, {}};
+    }
+    QByteArray report;
+    bool isReport = false;
+    FDataModule.GetProtocolPrintData(card, number, FProtocolType, patient, protocol.Data, report, isReport);
+    if (isReport)
+        protocol.Report = report;
+    protocol.OnPrinted = [this, card, number] { FDataModule.ProtocolPrintered(card, number, FProtocolType); };
+    return protocol;
+}
+
+void TPrintActions::Print()
+{
+    delete FPrintForm;
+    FPrintForm = new TfrmPrintIsobr(FPanels.window(), FDataModule, *FPanels.GetIsobrList(), PrintedProtocol(),
+                                    FSettingsFile, false);
+    FPrintForm->setAttribute(Qt::WA_DeleteOnClose);
+    FPrintForm->setWindowModality(Qt::WindowModal);
+    FPrintForm->show();
+}

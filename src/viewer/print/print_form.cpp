@@ -1,0 +1,314 @@
+#include "viewer/print/print_form.h"
+
+#include "foundation/application.h"
+#include "foundation/controls/arrow_button.h"
+#include "foundation/theme.h"
+#include "foundation/window_placement.h"
+#include "viewer/panels/scroll_bar.h"
+#include "viewer/print/sheet_edges.h"
+
+#include <QActionGroup>
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QRadioButton>
+#include <QScreen>
+#include <QSpinBox>
+#include <QSplitter>
+#include <QTimer>
+
+#include <algorithm>
+
+namespace {
+
+enum TActionKind : std::uint8_t { Command, Switch, MouseTool }; // at most one mouse tool is on
+
+struct TActionInfo {
+    const char *Name;
+    TActionKind Kind;
+    const char *Icon, *Hint;
+};
+
+// In the order of the buttons, two in a row.
+constexpr std::array<TActionInfo, PrintActionCount> ActionTable = {{
+    {"actPrint", Command, "print", "Печать изображений"},
+    {"actPrintSetup", Command, "printer_setup", "Выбор принтера, настройка печати"},
+    {"actADDPage", Command, "sheet_add", "Добавить страницу"},
+    {"actDeletePage", Command, "sheet_delete", "Удалить страницу"},
+    {"actMoveToList", Command, "to_sheet", "Перенос изображений на лист"},
+    {"actDeleteImage", Command, "sheet_images_delete", "Удаление изображений"},
+    {"actProtocol", Switch, "protocol", "Протокол исследования"},
+    {"actClearAll", Command, "sheets_clear", "Очистить все"},
+    {"actJarkKontr", MouseTool, "window_level", "Изменение яркости (контрастности) изображений"},
+    {"actMoveImage", MouseTool, "sheet_area_move", "Перемещение панели изображений на листе"},
+    {"actZoom", MouseTool, "zoom", "Изменение масштаба изображений"},
+    {"actPositivNegativ", Command, "negative", "Негатив/позитив"},
+    {"actRotate", Command, "rotate", "Вращение изображений"},
+    {"actMirror", Command, "mirror", "Зеркальное отображение"},
+    {"actSetLabel", MouseTool, "text_label", "Нанесение надписей"},
+    {"actSetMetka", MouseTool, "arrow_label", "Установка меток"},
+    {"actIsmerLine", MouseTool, "distance", "Измерение линейных размеров"},
+    {"actIsmerUgol", MouseTool, "angle", "Измерение углов"},
+    {"actPriorImage", Command, "source_image", "Исходное изображение"},
+    {"actExit", Command, "exit", "Выход"},
+}};
+
+QSpinBox *NewCount(int maximum)
+{
+    auto *const edit = new QSpinBox;
+    edit->setRange(1, maximum);
+    edit->setKeyboardTracking(false); // a layout for each digit would lose images
+    return edit;
+}
+
+} // namespace
+
+TfrmPrintIsobr::TfrmPrintIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TIsobrList &images,
+                               TPrintedProtocol protocol, const QString &settingsFile, bool printNew)
+    : QWidget(parent, Qt::Window),
+      FDataModule(dataModule),
+      FIsobrList(images),
+      FProtocol(std::move(protocol)),
+      FSettingsFile(settingsFile),
+      FPrintNew(printNew)
+{
+    if (FSettingsFile.isEmpty())
+        SetStandalonePrintSettings(printNew);
+    else
+        LoadPrintSettings(printNew, FSettingsFile);
+    CreateActions();
+
+    auto *const splitter = new QSplitter;
+    splitter->setChildrenCollapsible(false);
+    FSheets = new TPrintSheets(splitter);
+    if (!printNew)
+        CreateSourcePanel(splitter);
+    FSheetEdges = new TSheetEdges(*FSheets);
+    ScrollBar2 = new ThxScrollBar(Qt::Horizontal, FSheets);
+    ScrollBar2->setMinimumWidth(160);
+    FSheets->TabRow().addWidget(ScrollBar2);
+    ConnectHandler(ScrollBar2, &QScrollBar::valueChanged, this, [this](int position) {
+        if (const auto *const page = FSheets->PanelImagePrintCurr(); page && page->ActivePanel())
+            page->ActivePanel()->ScrollImages(position);
+    });
+
+    auto *const layout = new QHBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(splitter, 1);
+    layout->addWidget(CreateTools());
+    CreateSelectMenu();
+    CreateDisplayMenus();
+    CreatePrinterMenu();
+
+    CreateFirstPage();
+    SetTarget(StoredTarget());
+    FSheets->OnTabChange = [this] { TabChanged(); };
+    TabChanged();
+    PlaceWindow();
+}
+
+TfrmPrintIsobr::~TfrmPrintIsobr()
+{
+    Tag = -1;
+    StorePageLayout();
+    delete FSheetEdges;
+    delete FSheets;
+    delete FPanelImage;
+}
+
+void TfrmPrintIsobr::CreateActions()
+{
+    FMouseTools = new QActionGroup(this);
+    FMouseTools->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
+    for (std::size_t i = 0; i < ActionTable.size(); ++i) {
+        const TActionInfo &info = ActionTable[i];
+        auto *const action = FActions[i] =
+            new QAction(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(info.Icon)), info.Hint, this);
+        action->setObjectName(info.Name);
+        action->setCheckable(info.Kind != Command);
+        if (info.Kind == MouseTool)
+            FMouseTools->addAction(action);
+    }
+    if (FPrintNew) {
+        Action(paMoveToList).setIcon(ThemeIcon(":/icons/sheets_export.svg"));
+        Action(paMoveToList).setText("Экспорт проекта печати в файл");
+        Action(paProtocol).setVisible(false);
+    }
+    const auto on = [this](TPrintAction action, auto command) {
+        ConnectHandler(&Action(action), &QAction::triggered, this, command);
+    };
+    const auto onPanel = [&](TPrintAction action, const TPanelCommand &command) {
+        on(action, [this, command] {
+            if (FActivePanel)
+                command(*FActivePanel);
+        });
+    };
+    on(paPrint, [this] { Print(); });
+    on(paPrintSetup, [this] { ppmPrinterSelect.popup(QCursor::pos()); });
+    on(paAddPage, [this] { AddPage(); });
+    on(paDeletePage, [this] { FSheets->DeletePage(FSheets->TabIndex()); });
+    on(paMoveToList, [this] { MoveToSheet(); });
+    on(paDeleteImage, [this] { DeleteImages(); });
+    on(paClearAll, [this] { ClearAll(); });
+    on(paProtocol, [this](bool checked) { ShowProtocol(checked); });
+    on(paExit, [this] { close(); });
+    onPanel(paPositivNegativ, [](TPanelImage &panel) { panel.ChangePalettePositivNagativ(); });
+    onPanel(paRotate, [](TPanelImage &panel) { panel.RotateImages90(rtmRight); });
+    onPanel(paMirror, [](TPanelImage &panel) { panel.MirrorImages(mrX); });
+    onPanel(paPriorImage, [](TPanelImage &panel) { panel.RestorePrimaryImages(); });
+    ConnectHandler(&Action(paMoveImage), &QAction::toggled, this,
+                   [this](bool checked) { FSheetEdges->MoveArea = checked; });
+
+    FInsertMode = new QAction("вставка", this);
+    FInsertMode->setCheckable(true);
+    actADDPageAuto = new QAction("Автодобавление страниц", this);
+    actADDPageAuto->setCheckable(true);
+    actADDPageAuto->setChecked(FPrintNew && Settings().NewPageAuto);
+    ConnectHandler(actADDPageAuto, &QAction::toggled, this, [this](bool checked) {
+        Settings().NewPageAuto = checked;
+        ScrollBar2->setVisible(!checked);
+    });
+    FProtocolSeparately = new QAction("Протокол отдельно", this);
+    FProtocolSeparately->setCheckable(true);
+    FProtocolSeparately->setChecked(Settings().ProtocolSeparately);
+    ConnectHandler(FProtocolSeparately, &QAction::toggled, this, [this](bool checked) {
+        Settings().ProtocolSeparately = checked;
+        FSheets->SetProtocolSeparately(checked);
+    });
+}
+
+QWidget *TfrmPrintIsobr::CreateTools()
+{
+    auto *const tools = new QWidget;
+    auto *const layout = new QVBoxLayout(tools);
+    layout->setContentsMargins(6, 6, 6, 6);
+    auto *const buttons = new QGridLayout;
+    buttons->setSpacing(2);
+    layout->addLayout(buttons);
+    int place = 0;
+    for (QAction *const action : FActions) {
+        if (!action->isVisible())
+            continue;
+        auto *const button = new TkivArrowButton;
+        button->setDefaultAction(action);
+        button->setIconSize({BarIconSize(), BarIconSize()});
+        button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+        button->SetGlyphGrayed(Settings().GrayGlyphButton);
+        for (const auto &[owner, menu] :
+             {std::pair(paJarkKontr, &ppmSetWindow), {paPositivNegativ, &ppmSetPalette}, {paZoom, &ppmZoom}})
+            if (action == FActions[owner])
+                button->setMenu(menu);
+        buttons->addWidget(button, place / 2, place % 2);
+        ++place;
+    }
+    layout->addWidget(CreateLayoutEdits());
+
+    const auto addCheckBox = [&](QAction &action) {
+        auto *const box = new QCheckBox(action.text());
+        box->setChecked(action.isChecked());
+        ConnectHandler(box, &QCheckBox::toggled, &action, &QAction::setChecked);
+        ConnectHandler(&action, &QAction::toggled, box, &QCheckBox::setChecked);
+        layout->addWidget(box);
+    };
+    auto *const transfer = new QGroupBox("Перенос");
+    auto *const choices = new QVBoxLayout(transfer);
+    auto *const replace = new QRadioButton("замена"), *const insert = new QRadioButton(FInsertMode->text());
+    replace->setChecked(true);
+    choices->addWidget(replace);
+    choices->addWidget(insert);
+    ConnectHandler(insert, &QRadioButton::toggled, FInsertMode, &QAction::setChecked);
+    layout->addWidget(transfer);
+    addCheckBox(FPrintNew ? *actADDPageAuto : *FProtocolSeparately);
+    layout->addStretch(1);
+    return tools;
+}
+
+QWidget *TfrmPrintIsobr::CreateLayoutEdits()
+{
+    auto *const edits = new QWidget;
+    auto *const layout = new QVBoxLayout(edits);
+    layout->setContentsMargins(0, 0, 0, 0);
+    const auto addGroup = [&](const char *caption, QSpinBox *&cols, QSpinBox *&rows, int maximum,
+                              auto changed) {
+        auto *const group = new QGroupBox(caption);
+        auto *const grid = new QGridLayout(group);
+        cols = NewCount(maximum);
+        rows = NewCount(maximum);
+        int row = 0;
+        for (const auto &[label, edit] : {std::pair("Кол", cols), {"Стр", rows}}) {
+            grid->addWidget(new QLabel(label), row, 0);
+            grid->addWidget(edit, row++, 1);
+            ConnectHandler(edit, &QSpinBox::valueChanged, this, [this, changed] { (this->*changed)(); });
+        }
+        layout->addWidget(group);
+    };
+    addGroup("Изображен.", FImageCols, FImageRows, 100, &TfrmPrintIsobr::LayOutImages);
+    addGroup("Панели", FPanelCols, FPanelRows, 10, &TfrmPrintIsobr::LayOutPanels);
+    return edits;
+}
+
+void TfrmPrintIsobr::CreateSourcePanel(QWidget *parent)
+{
+    TPanelOptions options;
+    options.ShowInfoMode = static_cast<TShowInfoMode>(Settings().ShowInfoModeSel);
+    FPanelImage = new TPanelImage(parent, nullptr, this, options);
+    static_cast<QSplitter *>(parent)->insertWidget(0, FPanelImage);
+    static_cast<QSplitter *>(parent)->setStretchFactor(1, 1);
+    FPanelImage->SetColRowCount(Settings().ImagesColCountSel, Settings().ImagesRowCountSel);
+    FPanelImage->AssignImageList(FIsobrList, {}, true);
+}
+
+void TfrmPrintIsobr::CreateFirstPage()
+{
+    const TPrintSettings &settings = Settings();
+    const TImagesColRowCount layout = settings.ImagesColRowCount;
+    auto page = NewPage(layout.empty() ? TColRowCount().ShowInfoMode : layout.front().ShowInfoMode);
+    page->CreatePanels(settings.PanelColCount, settings.PanelRowCount, layout);
+    if (!FPrintNew)
+        page->LoadPanelsDefault();
+    FSheets->AddPage(std::move(page));
+    FSheets->SetProtocol(
+        [this] { return BuildProtocolViews(FProtocol.Data, FProtocol.Report, PaperPrinter()); },
+        settings.ProtocolSeparately);
+}
+
+void TfrmPrintIsobr::PlaceWindow()
+{
+    const TPrintSettings &settings = Settings();
+    QRect place(settings.WindowPosX, settings.WindowPosY, std::max(settings.Width, 320),
+                std::max(settings.Height, 240));
+    if (FSettingsFile.isEmpty() || !IsRectOnDesktop(place))
+        place.moveCenter(screen()->availableGeometry().center());
+    place = FitRectToWorkArea(place);
+    resize(place.size());
+    move(place.topLeft());
+    if (FPanelImage)
+        static_cast<QSplitter *>(FPanelImage->parentWidget())
+            ->setSizes({settings.WidthPanelView, std::max(width() - settings.WidthPanelView, 1)});
+}
+
+void TfrmPrintIsobr::showEvent(QShowEvent *)
+{
+    if (Settings().ProtocolVisible && Action(paProtocol).isEnabled() && !Action(paProtocol).isChecked())
+        Action(paProtocol).trigger();
+}
+
+std::intptr_t TfrmPrintIsobr::HandleFormMessage(const TFormMessage &message)
+{
+    const auto *const image = message.LParam<IIsobr>();
+    if (message.Msg != WM_MODULE_NOTIFY || !image)
+        return 0;
+    const auto update = [&](TPanelImage &panel, bool selected) {
+        if (message.WParam == meAllOverlaysDeleted)
+            panel.DeleteImageOverlayALL(*image, selected);
+        panel.RepaintAllPanelWithImage(*image);
+    };
+    for (const auto &page : FSheets->Pages())
+        for (TPanelImage *panel : page->ImagePanels())
+            update(*panel, page->ActiveImage() && page->ActiveImage()->Selected());
+    if (FPanelImage)
+        update(*FPanelImage, FPanelImage->ActiveImage() && FPanelImage->ActiveImage()->Selected());
+    return 0;
+}

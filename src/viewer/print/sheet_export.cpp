@@ -1,0 +1,74 @@
+#include "viewer/print/sheet_export.h"
+
+#include "foundation/message_dialog.h"
+#include "platform/rounding.h"
+#include "viewer/panels/output/picture_file.h"
+#include "viewer/print/print_sheets.h"
+
+#include <QFileDialog>
+#include <QPainter>
+
+#include <new>
+#include <stdexcept>
+
+namespace {
+
+// The image area without the margins, as the printer would print it.
+QImage RenderPageToBitmap(const TPrintSheets &sheets, int tab)
+{
+    const TfrmPanelImageAllPrint &page = *sheets.Page(tab);
+    const QSizeF sheet = sheets.SheetSize(), pixels = sheets.Target().PageSizePixels();
+    const double mx = pixels.width() / sheet.width(), my = pixels.height() / sheet.height();
+    QImage picture(RoundTo(page.width() * mx), RoundTo(page.height() * my), QImage::Format_RGB32);
+    if (picture.isNull())
+        throw std::bad_alloc();
+    picture.fill(Qt::white);
+    QPainter canvas(&picture);
+    canvas.translate(-page.x() * mx, -page.y() * my);
+    for (const TPrintDataItem &item : sheets.Capture(tab, pdPaper))
+        item.Draw(canvas);
+    return picture;
+}
+
+} // namespace
+
+void ExportSheets(const TPrintSheets &sheets)
+{
+    const QString bitmaps = "Файлы изображений (*.bmp)", jpegs = "Файлы изображений (*.jpg)";
+    QString filter = jpegs;
+    QString name =
+        QFileDialog::getSaveFileName(sheets.window(), "Экспорт проекта печати в файл", {},
+                                     bitmaps + ";;" + jpegs, &filter, QFileDialog::DontConfirmOverwrite);
+    if (name.isEmpty())
+        return;
+    if (QFileInfo(name).suffix().isEmpty())
+        name += filter == bitmaps ? ".bmp" : ".jpg";
+    SaveSheets(sheets, name);
+}
+
+void SaveSheets(const TPrintSheets &sheets, const QString &fileName)
+{
+    const QFileInfo info(fileName);
+    const QString extension = info.suffix().toLower();
+    if (extension != "bmp" && extension != "jpg" && extension != "jpeg")
+        throw std::runtime_error("Листы сохраняются в файлы .bmp или .jpg.");
+    const QString base = fileName.chopped(extension.size() + 1);
+    bool ask = true;
+    for (int tab = 0; tab < sheets.Count(); ++tab) {
+        if (!sheets.Page(tab))
+            continue;
+        const QString number = sheets.Count() < 2 ? QString() : QString::asprintf("%.2d", tab + 1);
+        const QString name = base + number + '.' + extension;
+        if (ask && QFileInfo::exists(name)) {
+            const int answer = ShowMessageDlg(QStringLiteral("Файл \"%1\" существует. Заменить?").arg(name),
+                                              mtConfirmation, {mbYes, mbNo, mbCancel, mbYesToAll});
+            if (answer == mrNo)
+                continue;
+            if (answer == mrYesToAll)
+                ask = false;
+            else if (answer != mrYes)
+                return;
+        }
+        SavePictureToFile(RenderPageToBitmap(sheets, tab), name);
+    }
+}

@@ -1,0 +1,138 @@
+#include "viewer/print_window.h"
+
+#include "network/print_scp.h"
+#include "platform/thread_base.h"
+#include "viewer/print/dicom_print_data.h"
+#include "viewer/print/film_printing.h"
+
+#include <QPainter>
+
+namespace {
+
+const TFilmFormat Film = {"14INX17IN", "BLUE FILM", dpoPortrait};
+
+// The smooth edges of letters may have colours.
+int Gray(QRgb color)
+{
+    return static_cast<int>(std::lround(0.3 * qRed(color) + 0.59 * qGreen(color) + 0.11 * qBlue(color)));
+}
+
+} // namespace
+
+TEST(FilmFormat, SizesFollowMediumAndOrientation)
+{
+    const struct {
+        TFilmFormat Film;
+        QSize MM, Pixels;
+    } cases[] = {
+        {{"14INX17IN", "MAMMO BLUE FILM", dpoLandSCape}, {417, 348}, {8546, 7118}},
+        {{"8INX10IN", "PAPER", dpoPortrait}, {191, 245}, {2376, 3070}},
+        {{"A4", "PAPYRUS", dpoPortrait}, {191, 245}, {2376, 3070}},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(GetFilmSize(c.Film).MM, c.MM);
+        EXPECT_EQ(GetFilmSize(c.Film).Pixels, c.Pixels);
+    }
+    const QStringList lines = {"14INX17IN BLUE FILM", "8INX10IN PAPER"};
+    EXPECT_EQ(JoinPageFormats(lines), "\"14INX17IN BLUE FILM\";\"8INX10IN PAPER\"");
+    EXPECT_EQ(SplitPageFormats(JoinPageFormats(lines)), lines);
+}
+
+// The user goes on with the images while the job runs: the film shows them as they were.
+TEST_F(PrintWindow, FilmsShowTheSheetsAsTheyWere)
+{
+    const TPrintScp printer;
+    AddImages(8, {.Value = [](int x, int y) { return 10 * x - 5 * y; }});
+    Open();
+    Sheets().SetTarget({true, Film, {}});
+    Form->Action(paAddPage).trigger();
+    QList<QImage> sheets;
+    for (const int tab : {0, 1}) {
+        sheets += QImage(GetFilmSize(Film).Pixels, QImage::Format_RGB32);
+        sheets.last().fill(Qt::black);
+        QPainter canvas(&sheets.last());
+        for (const TPrintDataItem &item : Sheets().Capture(tab, pdDicom))
+            item.Draw(canvas);
+    }
+
+    StartDICOMPrint(Sheets(), {"VIEWER", "PRINTER", "Плёнка", "127.0.0.1", printer.Port(), {}});
+    for (const IIsobr &image : Images.Images())
+        image->MirrorX(mrX);
+    Form.reset();
+    Images.Clear();
+    TThreadBase::FinishAll();
+
+    const QStringList films = printer.Films();
+    ASSERT_EQ(films.size(), 2);
+    int found = 0;
+    for (const QString &name : films) {
+        TIsobr film;
+        film.LoadFromFile(name);
+        ASSERT_EQ(QSize(film.Width(), film.Height()), GetFilmSize(Film).Pixels);
+        const auto isLike = [&film](const QImage &sheet) {
+            for (int y = 0; y < sheet.height(); y += 7)
+                for (int x = 0; x < sheet.width(); x += 7)
+                    if (std::abs(film.GetPixels(x, y) - Gray(sheet.pixel(x, y))) > 1)
+                        return false;
+            return true;
+        };
+        found += isLike(sheets[0]) ? 1 : isLike(sheets[1]) ? 2 : 0;
+    }
+    EXPECT_EQ(found, 3) << "each sheet once";
+}
+
+TEST_F(PrintWindow, CollectedFilmsHaveAnUnbrokenRowOfImages)
+{
+    AddImages(9);
+    Open();
+    TPanelImage &source = Panel(0);
+    source.SetColRowCount(3, 3);
+    source.ScrollImages(0);
+    TDICOMPrintData films(DataModule, {});
+    TfrmPrintIsobr &form = films.Form();
+    TPrintSheets &sheets = form.Sheets();
+    form.show();
+    sheets.Page(0)->ImagePanels().front()->SetColRowCount(2, 2);
+    const auto numbers = [&] {
+        std::vector<int> all;
+        for (int tab = 0; tab < sheets.Count(); ++tab)
+            for (int i = 0; i < 4; ++i) {
+                const IIsobr image = sheets.Page(tab)->ImagePanels().front()->ImageView(i)->IsobrView();
+                all.push_back(image && !image->Empty() ? image->DataID().NumberIsobr : 0);
+            }
+        return all;
+    };
+    const auto activate = [&](int cell) {
+        sheets.Page(0)->ImagePanels().front()->ImageView(cell)->SetActive(true);
+    };
+    const auto add = [&](std::initializer_list<int> cells) {
+        source.SelectAllImages(false);
+        for (const int cell : cells) {
+            source.ImageView(cell)->SetActive(true);
+            source.ImageView(cell)->SetSelected(true);
+        }
+        films.AddImagesToDICOMPrint(source, nullptr);
+    };
+    for (QAction *action : form.findChildren<QAction *>())
+        if (action->text() == "Автодобавление страниц")
+            action->setChecked(true);
+
+    add({0, 1, 2});
+    EXPECT_EQ(numbers(), (std::vector{1, 2, 3, 0}));
+    const IIsobr copy = sheets.Page(0)->ActiveImage()->IsobrView();
+    EXPECT_EQ(copy->Series()->IsobrCount(), 9);
+    EXPECT_EQ(Images.Items(0)->Series()->IsobrCount(), 9);
+    activate(3);
+    add({3, 4}); // over the last image before the free cell
+    EXPECT_EQ(numbers(), (std::vector{1, 2, 4, 5, 0, 0, 0, 0}));
+    for (QAction *action : form.findChildren<QAction *>())
+        if (action->text() == "вставка")
+            action->setChecked(true);
+    sheets.SetTabIndex(0);
+    activate(0);
+    add({5});
+    EXPECT_EQ(numbers(), (std::vector{6, 1, 2, 4, 5, 0, 0, 0}));
+    activate(1);
+    form.Action(paDeleteImage).trigger();
+    EXPECT_EQ(numbers(), (std::vector{6, 2, 4, 5}));
+}

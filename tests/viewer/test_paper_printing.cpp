@@ -1,0 +1,117 @@
+#include "viewer/print_window.h"
+
+#include "support/programs.h"
+#include "viewer/print/paper_printing.h"
+#include "viewer/print/sheet_export.h"
+
+#include <QImage>
+
+namespace {
+
+constexpr int Dpi = 300;
+
+// The white run through the middle of the page.
+int WhiteRun(const QImage &page, bool across)
+{
+    const QPoint middle = page.rect().center(), step = across ? QPoint(1, 0) : QPoint(0, 1);
+    const auto reach = [&](QPoint way) {
+        int count = 0;
+        for (QPoint pos = middle; page.rect().contains(pos) && qGray(page.pixel(pos)) > 127; pos += way)
+            ++count;
+        return count;
+    };
+    return reach(step) + reach(-step) - 1;
+}
+
+} // namespace
+
+// 100 mm of the patient are 100 mm on paper, on the sheet that is shown and on others, also when
+// the user changes the paper after choosing the scale.
+TEST_F(PrintWindow, RealSizeIsRealOnEveryPaper)
+{
+    const QRect square(25, 50, 200, 200);
+    AddImages(2, {.Width = 250, .Height = 300, .PixelSpacing = 0.5, .Value = [=](int x, int y) {
+                      return square.contains(x, y) ? 1000 : -1000;
+                  }});
+    Open();
+    Panel(0).SetColRowCount(1, 1);
+    Form->Action(paAddPage).trigger();
+    for (int tab : {0, 1}) {
+        Sheets().SetTabIndex(tab);
+        Panel(tab).SetColRowCount(1, 1);
+        Panel(tab).SetShowInfoMode(0);
+        Choose("истинный размер");
+    }
+    for (const auto orientation : {QPageLayout::Portrait, QPageLayout::Landscape}) {
+        PaperPrinter().setPageOrientation(orientation);
+        Form->resize(orientation == QPageLayout::Portrait ? 900 : 1100, 700);
+        QCoreApplication::processEvents();
+        Sheets().scbPrintIsobrResize();
+        PrintSheets(Sheets(), {0, 1});
+        RunProgram("pdftoppm", {"-r", QString::number(Dpi), "-png", Folder.filePath("sheets.pdf"),
+                                Folder.filePath("page")});
+        for (const char *name : {"page-1.png", "page-2.png"}) {
+            const QImage page(Folder.filePath(name));
+            ASSERT_EQ(page.width() > page.height(), orientation == QPageLayout::Landscape);
+            EXPECT_NEAR(WhiteRun(page, true), 100 * Dpi / 25.4, 2) << name;
+            EXPECT_NEAR(WhiteRun(page, false), 100 * Dpi / 25.4, 2) << name;
+        }
+    }
+}
+
+TEST_F(PrintWindow, TheNextSheetGoesOnWithTheStudy)
+{
+    AddImages(8);
+    Open();
+    EXPECT_EQ(Numbers(0), (std::vector{1, 2, 3, 4, 5, 6}));
+    Form->Action(paAddPage).trigger();
+    EXPECT_EQ(Numbers(1), (std::vector{7, 8, 0, 0, 0, 0}));
+    Form->Action(paAddPage).trigger();
+    EXPECT_EQ(Numbers(2), (std::vector{0, 0, 0, 0, 0, 0}));
+    Form->Action(paClearAll).trigger();
+    EXPECT_EQ(Sheets().Count(), 1);
+    EXPECT_EQ(Numbers(0), (std::vector{0, 0, 0, 0, 0, 0}));
+}
+
+TEST_F(PrintWindow, TheProtocolLiesOnTheFirstSheets)
+{
+    AddImages(1);
+    TPrintedProtocol protocol;
+    protocol.Data = {QString("Строка |протокола\\\r\n").repeated(130), "Courier New", 12, {20, 20}, 1};
+    Open(protocol);
+    QAction &shown = Form->Action(paProtocol);
+    shown.trigger();
+    ASSERT_EQ(Sheets().Count(), 3);
+    EXPECT_TRUE(Sheets().ProtocolView(2));
+    EXPECT_FALSE(Sheets().Page(1));
+    ASSERT_TRUE(Sheets().Page(2)) << "shares the sheet with the end of the text";
+    EXPECT_GE(Sheets().Page(2)->y(), Sheets().ProtocolView(2)->geometry().bottom());
+    Sheets().SetTabIndex(2);
+    Form->Action(paDeletePage).trigger();
+    EXPECT_EQ(Sheets().Count(), 3);
+
+    Sheets().SetProtocolSeparately(true);
+    ASSERT_EQ(Sheets().Count(), 4);
+    EXPECT_FALSE(Sheets().Page(2));
+    EXPECT_TRUE(Sheets().Page(3));
+    PrintSheets(Sheets(), {1, 2});
+    const QString text = RunProgram("pdftotext", {"-layout", Folder.filePath("sheets.pdf"), "-"});
+    EXPECT_EQ(text.count('\f'), 2);
+    shown.trigger();
+    EXPECT_EQ(Sheets().Count(), 1);
+    EXPECT_EQ(Numbers(0).front(), 1);
+}
+
+TEST_F(PrintWindow, SheetsBecomePictures)
+{
+    AddImages(8);
+    Open();
+    Form->Action(paAddPage).trigger();
+    SaveSheets(Sheets(), Folder.filePath("scan.jpg"));
+    const QImage first(Folder.filePath("scan01.jpg")), second(Folder.filePath("scan02.jpg"));
+    EXPECT_EQ(first.size(), second.size());
+    const double dotsPerMM = PaperPrinter().resolution() / 25.4;
+    EXPECT_NEAR(first.width(), 190 * dotsPerMM, dotsPerMM);
+    EXPECT_NEAR(first.height(), 277 * dotsPerMM, dotsPerMM);
+    EXPECT_THROW(SaveSheets(Sheets(), Folder.filePath("scan.png")), std::runtime_error);
+}
