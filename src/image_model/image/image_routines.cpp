@@ -84,10 +84,12 @@ void InterpolateRows(std::uint8_t *bits, std::int64_t rowBytes, int elements, in
 
 } // namespace
 
-void InterpolateOddRows(std::uint8_t *bits, int width, int height, int bitCount)
+void InterpolateOddRows(std::uint8_t *bits, int width, int height, int bitCount, bool isSigned)
 {
     const std::int64_t rowBytes = ScanLineBytes(width, bitCount);
-    if (bitCount == 16)
+    if (bitCount == 16 && isSigned)
+        InterpolateRows<std::int16_t>(bits, rowBytes, width, height, false);
+    else if (bitCount == 16)
         InterpolateRows<std::uint16_t>(bits, rowBytes, width, height, false);
     else if (bitCount == 8 || bitCount == 24 || bitCount == 32)
         InterpolateRows<std::uint8_t>(bits, rowBytes, width * bitCount / 8, height, bitCount == 32);

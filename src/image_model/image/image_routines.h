@@ -29,4 +29,4 @@ TRulerStep CalcRulerStep(int length);
 
 // Replaces every odd stored row by the mean of its neighbours: half of an interlaced
 // video frame.
-void InterpolateOddRows(std::uint8_t *bits, int width, int height, int bitCount);
+void InterpolateOddRows(std::uint8_t *bits, int width, int height, int bitCount, bool isSigned = false);

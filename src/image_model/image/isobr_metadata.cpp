@@ -2,6 +2,7 @@
 
 #include "database/dicom_text.h"
 #include "dicom/dataset.h"
+#include "image_model/formats/dicom_export.h"
 #include "image_model/geometry/patient_space.h"
 #include "image_model/image/study_item.h"
 #include "platform/code_page.h"
@@ -175,5 +176,10 @@ void TIsobr::ListAttributes(QStringList &lines) const
         return;
     const std::string charSet = FDicomDataSet->Attributes().GetString(0x0008, 0x0005);
     ListElements(FDicomDataSet->InfoAttributes(), {}, charSet, lines);
-    ListElements(FDicomDataSet->Attributes(), {}, charSet, lines);
+    if (!PatientAnonymization)
+        return ListElements(FDicomDataSet->Attributes(), {}, charSet, lines);
+    TDicomAttributes nameless;
+    nameless.Assign(FDicomDataSet->Attributes());
+    HidePatientName(nameless);
+    ListElements(nameless, {}, charSet, lines);
 }

@@ -27,6 +27,7 @@
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/saving/saving_actions.h"
+#include "viewer/windows/window_actions.h"
 
 #include <QLabel>
 #include <QVBoxLayout>
@@ -80,8 +81,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FViewingActions = new TViewingActions(FActions, *FPanelIsobr);
     FMPRActions->OnSwitchViewMode = [this](bool leaving) {
         FViewingActions->ViewModeChanged(!leaving);
-        for (const TViewerAction action : {actSetPanelsRowCol, actSectorViewing})
-            FActions.SetDisabled(action, drViewMode, !leaving);
+        FActions.SetDisabled(actSectorViewing, drViewMode, !leaving);
+        FActions[actSetPanelsRowCol].setToolTip(leaving ? QString() : "Раскладка МПР серий");
     };
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
@@ -97,6 +98,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     for (const TViewerAction action : {actSave, actDelete})
         FActions[action].setVisible(dataModule.HasHost()
                                     && (mode == raSmotr || mode == raRedakt || mode == raNoLoad));
+    FWindowActions = std::make_unique<TWindowActions>(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FIsmerDialog = std::make_unique<TIsmerDialogAction>(*this, FActions, dataModule);
     FKino = std::make_unique<TKinoAction>(*this, dataModule);
     auto *const images = new QWidget;
@@ -123,6 +125,7 @@ TframeAnalisIsobr::~TframeAnalisIsobr()
 {
     StopLoadImages();
     FKino.reset();
+    FWindowActions.reset();
     FIsmerDialog.reset();
 }
 
@@ -147,9 +150,12 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
     ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });
     CreateExchangeMenus();
     if (FReshim == raAtlas)
-        for (const TViewerAction action : {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD,
-                                           actShowProtez, actPrint, actDICOMPrint, actDICOM_PRN_ADD})
+        for (const TViewerAction action :
+             {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD, actShowProtez, actPrint,
+              actDICOMPrint, actDICOM_PRN_ADD, actFiltr, actSetMarker})
             FActions[action].setVisible(false);
+    if (FReshim == raImageViewerARM)
+        FActions[actSetMarker].setVisible(false);
     for (int i = actIsmerLabel; i <= actIsmerOLD; ++i)
         if (QAction &action = FActions[static_cast<TViewerAction>(i)]; action.isCheckable())
             ConnectHandler(&action, &QAction::toggled, this, [this](bool on) {

@@ -34,6 +34,7 @@ class TSetupMenu;
 class TSideBand;
 class TStatusLine;
 class TViewingActions;
+class TWindowActions;
 struct TPanelsConfig;
 
 // The working surface of a viewer window: the loaded images, the panels that show them,
@@ -164,6 +165,7 @@ private:
     TfrmAnalisImgButtons *frmAnalisImgButtons = nullptr;
     TSideBand *FButtonsBand = nullptr, *FSeriesBand = nullptr;
     std::unique_ptr<TfrmSelectSeriiNew> frmSelectSerii;
+    std::unique_ptr<TWindowActions> FWindowActions;
     std::unique_ptr<TMeasuringActions> FMeasuringActions;
     std::unique_ptr<TMPRActions> FMPRActions;
     TViewingActions *FViewingActions = nullptr;

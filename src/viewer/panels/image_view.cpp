@@ -187,24 +187,30 @@ QRect TImageView::GetSelectMarkRect() const
 
 TImagingParams TImageView::ImagingParams() const
 {
-    if (!FItem)
-        return {};
-    const TIsobrPanelData &data = FItem->IsobrPanelData;
+    return FItem ? ImagingParams(FItem->IsobrPanelData, GetImageAreaRect()) : TImagingParams();
+}
+
+TImagingParams TImageView::ImagingParams(const TIsobrPanelData &look, const TRectF &canvasRect) const
+{
     const TIsobr &image = *FItem->Isobr;
     const TRectF whole = CanvasRect(
-        {0, 0, static_cast<float>(image.Width()), static_cast<float>(image.Height())}, data.ImageViewArea);
-    const TRectF visible = Intersect(whole, GetImageAreaRect());
-    return {data.WindowWidth, data.WindowCenter, data.Palette,
-            SourceRect(visible, whole, data.ImageViewArea.Zoom), visible};
+        {0, 0, static_cast<float>(image.Width()), static_cast<float>(image.Height())}, look.ImageViewArea);
+    const TRectF visible = Intersect(whole, canvasRect);
+    return {look.WindowWidth, look.WindowCenter, look.Palette,
+            SourceRect(visible, whole, look.ImageViewArea.Zoom), visible};
 }
 
 TOverlayViewParams TImageView::GetOverlayViewParams() const
 {
-    if (!FItem)
-        return {};
-    const TImageViewArea &area = FItem->IsobrPanelData.ImageViewArea;
+    return FItem ? GetOverlayViewParams(FItem->IsobrPanelData.ImageViewArea, GetImageAreaRect())
+                 : TOverlayViewParams();
+}
+
+TOverlayViewParams TImageView::GetOverlayViewParams(const TImageViewArea &area,
+                                                    const TRectF &canvasRect) const
+{
     const TRectF whole = CanvasRect(ToRectF(FItem->Isobr->GetOverlayRect()), area);
-    const TRectF visible = Intersect(whole, GetImageAreaRect());
+    const TRectF visible = Intersect(whole, canvasRect);
     return {SourceRect(visible, whole, area.Zoom), visible};
 }
 

@@ -51,6 +51,10 @@ public:
     QRect GetSelectMarkRect() const;
     TImagingParams ImagingParams() const;
     TOverlayViewParams GetOverlayViewParams() const;
+    bool HasPicture() const;
+    // The picture alone, in the window and at the place of that look, with the rest filled.
+    void DrawPicture(QImage &target, const TRectF &canvasRect, const TIsobrPanelData &look,
+                     const QColor &background) const;
     // The image that the shown one refers to, such as the scout of a slice; may be null.
     IIsobr ReferenceImage() const;
     IIsobr FindReferenceImage(); // the same, looked for anew
@@ -121,8 +125,8 @@ private:
     QRect ViewRect(bool withFrameBar) const;
 
     void RenderView();
-    bool HasPicture() const;
-    void DrawPicture();
+    TImagingParams ImagingParams(const TIsobrPanelData &look, const TRectF &canvasRect) const;
+    TOverlayViewParams GetOverlayViewParams(const TImageViewArea &area, const TRectF &canvasRect) const;
     TRectF DrawReferenceImage(QPainter &canvas); // returns its place; empty without one
     void DrawTexts(QPainter &canvas, const TRectF &refRect, TRectF &limits) const;
     void DrawMeasurements(QPainter &canvas, const TRectF &limits);

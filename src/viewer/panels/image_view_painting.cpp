@@ -104,7 +104,7 @@ void TImageView::RenderView()
 
     const bool hasPicture = HasPicture();
     if (hasPicture)
-        DrawPicture();
+        DrawPicture(FBmpView, GetImageAreaRect(), FItem->IsobrPanelData, FParentPanel->BackgroundColor());
     else
         FBmpView.fill(FParentPanel->BackgroundColor());
 
@@ -122,26 +122,27 @@ void TImageView::RenderView()
         DrawMeasurements(canvas, limits);
 }
 
-void TImageView::DrawPicture()
+void TImageView::DrawPicture(QImage &target, const TRectF &canvasRect, const TIsobrPanelData &look,
+                             const QColor &background) const
 {
     TIsobr &image = *FShown->Image;
-    const TImagingParams params = ImagingParams();
+    const TImagingParams params = ImagingParams(look, canvasRect);
     const QRect picture = ToQRect(RectFToRect(params.ImageDestRect));
     {
-        QPainter canvas(&FBmpView);
-        for (const QRect &rest : QRegion(FBmpView.rect()) - picture)
-            canvas.fillRect(rest, FParentPanel->BackgroundColor());
+        QPainter canvas(&target);
+        for (const QRect &rest : QRegion(target.rect()) - picture)
+            canvas.fillRect(rest, background);
     }
     if (picture.isEmpty())
         return;
-    const TOverlayViewParams overlay = image.HasOverlay() ? GetOverlayViewParams() : TOverlayViewParams();
     if (image.BitCount() >= 8) {
-        image.DrawIsobrToBuf32(
-            {FBmpView.bits(), FBmpView.bytesPerLine(), FBmpView.width(), FBmpView.height()}, params,
-            image.HasOverlay() ? &overlay : nullptr);
+        const TOverlayViewParams overlay =
+            image.HasOverlay() ? GetOverlayViewParams(look.ImageViewArea, canvasRect) : TOverlayViewParams();
+        image.DrawIsobrToBuf32({target.bits(), target.bytesPerLine(), target.width(), target.height()},
+                               params, image.HasOverlay() ? &overlay : nullptr);
         return;
     }
-    QPainter canvas(&FBmpView);
+    QPainter canvas(&target);
     image.StretchDrawZoom(canvas, params);
 }
 

@@ -4,6 +4,7 @@
 #include "viewer/frame/actions/image_numbers.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/viewing_area.h"
+#include "viewer/windows/dicom_header.h"
 
 #include <QActionGroup>
 
@@ -23,6 +24,11 @@ TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, bool canEdit, QWidget *parent)
         ConnectHandler(action, &QAction::triggered, this, &TSetupMenu::TextDICOMClick);
     }
     addSeparator();
+    ConnectHandler(addAction("DICOM заголовок"), &QAction::triggered, this, [this] {
+        const TImageView *const view = FPanels.ActiveImage();
+        if (const IIsobr image = view ? view->IsobrView() : nullptr)
+            ShowDICOMHeader(&FPanels, *image);
+    });
     ConnectHandler(addAction("Установка скан-плана"), &QAction::triggered, this,
                    [this] { ChooseScanPlan(FPanels); });
     QAction *const numbers = addAction("Изменение № серии/изображения");

@@ -6,12 +6,11 @@
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/viewing_area.h"
 #include "viewer/windows/images_layout.h"
+#include "viewer/windows/select_mpr_mode.h"
 
 #include <utility>
 
 namespace {
-
-const QString SeriesLayoutHint = QStringLiteral("Раскладка серий изображений");
 
 void SetIcon(QAction &action, const char *name)
 {
@@ -106,13 +105,20 @@ void TViewingActions::ActiveImageChanged(const IIsobr &image)
     FActions.SetDisabled(actSectorViewing, drNoImage, !still && !FActions[actSectorViewing].isChecked());
     for (const TViewerAction action : {actRotate90, actMirror})
         FActions.SetDisabled(action, drNoImage, !still);
-    for (const TViewerAction action : {actPrimaryImage, actSetNegativPositiv, actCalcOptimWL, actKino})
+    for (const TViewerAction action :
+         {actPrimaryImage, actSetNegativPositiv, actCalcOptimWL, actKino, actSetMarker})
         FActions.SetDisabled(action, drNoImage, !image || image->Empty());
 }
 
 void TViewingActions::SetPanelsRowCol()
 {
     const QAction &action = FActions[actSetPanelsRowCol];
+    if (FPanels.HasMPR()) {
+        std::uint8_t mode = FPanels.SaveMPRViewMode();
+        if (SelectMPRMode(&FPanels, DropDownRect(action), mode))
+            FPanels.SetSmotrModeMPR(mode);
+        return;
+    }
     if (FActions[actSectorViewing].isChecked()) {
         DropDown(action, ppmSectorViewingMode);
         return;
@@ -177,7 +183,7 @@ void TViewingActions::SectorViewing(bool checked)
     if (!checked) {
         FPanels.SectorViewingTurnOff();
         ViewModeChanged(false);
-        FActions[actSetPanelsRowCol].setToolTip(SeriesLayoutHint);
+        FActions[actSetPanelsRowCol].setToolTip({}); // its text again
         for (const TViewerAction action : {actPrimaryImage, actMPR, actShowProtez})
             FActions.SetDisabled(action, drViewMode, false);
         return;
@@ -212,8 +218,8 @@ void TViewingActions::ViewModeChanged(bool entered)
         FActions[actSelectSerii].setChecked(true);
     }
     for (const TViewerAction action :
-         {actSetImagesRowCol, actSelectSerii, actSliceLine, actSinchroScroll, act3DCursor, actRotate90,
-          actMirror, actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase, actImport,
-          actSaveCD, actRefresh, actKino})
+         {actSetImagesRowCol, actFiltr, actSelectSerii, actSliceLine, actSinchroScroll, act3DCursor,
+          actRotate90, actMirror, actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase,
+          actImport, actSaveCD, actRefresh, actKino})
         FActions.SetDisabled(action, drViewMode, entered);
 }

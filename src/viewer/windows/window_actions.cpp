@@ -1,0 +1,71 @@
+#include "viewer/windows/window_actions.h"
+
+#include "foundation/application.h"
+#include "foundation/window_placement.h"
+#include "image_model/image/study_item.h"
+#include "viewer/panels/viewing_area.h"
+#include "viewer/windows/marker_dialog.h"
+
+#include <utility>
+
+TWindowActions::TWindowActions(const TViewerActions &actions, TfrmPanelImageAll &panels, TLexemImages &lexems)
+    : FActions(actions), FPanels(panels), FLexems(lexems), FMagnifier(panels)
+{
+    ConnectHandler(&actions[actLupa], &QAction::toggled, this, [this](bool on) {
+        if (!on)
+            FMagnifier.Hide();
+        else if (!FMagnifier.Show())
+            FActions[actLupa].setChecked(false);
+    });
+    ConnectHandler(&actions[actFiltr], &QAction::toggled, this, [this](bool on) {
+        if (on)
+            OpenFilters();
+        else
+            delete FiltrForm;
+    });
+    // What forbids filters while the window is open forbids the window.
+    ConnectHandler(&actions[actFiltr], &QAction::enabledChanged, this, [this](bool enabled) {
+        if (!enabled)
+            FActions[actFiltr].setChecked(false);
+    });
+    ConnectHandler(&actions[actSetMarker], &QAction::triggered, this, &TWindowActions::SetMarker);
+}
+
+// Beside the viewer, or at its edge where there is no room.
+void TWindowActions::OpenFilters()
+{
+    QWidget *const viewer = FPanels.parentWidget();
+    FiltrForm = new TfrmFiltr(viewer, *this);
+    FiltrForm->adjustSize();
+    FiltrForm->move(KeepPosInWorkArea(viewer->mapToGlobal(QPoint(viewer->width(), 0)), FiltrForm->size()));
+    FiltrForm->show();
+}
+
+void TWindowActions::FilterFormClosed()
+{
+    FiltrForm = nullptr;
+    FActions[actFiltr].setChecked(false);
+}
+
+std::unique_ptr<TIsobrItemList> TWindowActions::GetListActiveImages()
+{
+    return FPanels.GetListActiveImages();
+}
+
+void TWindowActions::RepaintImage(const IIsobr &image)
+{
+    for (TPanelImage *panel : FPanels.ImagePanels())
+        panel->RepaintAllPanelWithImage(image);
+}
+
+void TWindowActions::SetMarker()
+{
+    const TImageView *const view = FPanels.ActiveImage();
+    const IIsobr image = view ? view->IsobrView() : nullptr;
+    if (!image || image->Empty())
+        return;
+    const IProtocolItem study = image->Protocol();
+    QString marker = image->DataID().Marker;
+    if (SelectMarker(&FPanels, FLexems, study ? study->ProtocolData().StudyOtdelID : 0, marker))
+        FPanels.ActivePanel()->SetImageMarker(marker.trimmed().left(MaxMarkerLength));
+}
