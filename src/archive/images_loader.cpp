@@ -44,6 +44,16 @@ IIsobr ReadArchiveFile(const QString &fileName, const QString &kinoFileName, boo
     return image;
 }
 
+void SetStoredData(TIsobr &image, const IProtocolItem &study, const TRetrieveImageData &data)
+{
+    image.SetIsobrDBID(data.ImageDBID);
+    image.SetDataID({data.NumberSerii, data.NumberIsobr, data.ImageDateTime, FromAnsi(data.Marker)});
+    if (data.NumberSerii < 0)
+        image.SetNumberIsobrFullOLD(data.NumberIsobr);
+    image.SetIsSavedBD(true);
+    image.SetProtocol(study);
+}
+
 struct TReadingImage {
     const TImageData *Stored;
     std::future<IIsobr> Image;
@@ -69,6 +79,15 @@ std::future<IIsobr> StartReading(QThreadPool &readers, const TldbProtocolImages 
 }
 
 } // namespace
+
+IIsobr ReadStoredImage(const TImageData &stored, const IProtocolItem &study, const QString &fileName,
+                       const QString &kinoFileName)
+{
+    stored.GetImage(fileName);
+    IIsobr image = ReadArchiveFile(fileName, kinoFileName, stored.RetrieveData().Kino);
+    SetStoredData(*image, study, stored.RetrieveData());
+    return image;
+}
 
 void TImagesLoader::LoadImages(const TProtocolLoadDB_ID &protocol)
 {
@@ -181,12 +200,7 @@ void TImagesLoader::LoadStoredImages(const IProtocolItem &study, TImageLoadList 
 
 void TImagesLoader::TakeImage(const IProtocolItem &study, const IIsobr &image, const TRetrieveImageData &data)
 {
-    image->SetIsobrDBID(data.ImageDBID);
-    image->SetDataID({data.NumberSerii, data.NumberIsobr, data.ImageDateTime, FromAnsi(data.Marker)});
-    if (data.NumberSerii < 0)
-        image->SetNumberIsobrFullOLD(data.NumberIsobr);
-    image->SetIsSavedBD(true);
-    image->SetProtocol(study);
+    SetStoredData(*image, study, data);
     study->LocalDB().SaveImage(*image, isSavedToServer, data.ImageProps);
     if (data.ImageProps.empty())
         MGImageProcessing(*image, true);

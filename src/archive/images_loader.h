@@ -19,6 +19,11 @@ public:
     virtual QString GetRISDatabaseNameByID(int databaseID) = 0;
 };
 
+// One image as its volume has it, without what users changed later. The file is used on the way;
+// the film's own stays for as long as the image.
+std::shared_ptr<TIsobr> ReadStoredImage(const TImageData &stored, const std::shared_ptr<TProtocolItem> &study,
+                                        const QString &fileName, const QString &kinoFileName);
+
 // Loads the images that a host's databases hold of a study: from the study's local database if
 // that has them all, else from the volumes, and then they are kept there for the next time.
 class TImagesLoader : private ILoadImagesDBFBOwner {

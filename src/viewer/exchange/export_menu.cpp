@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "viewer/exchange/disc_export.h"
 #include "viewer/exchange/image_export.h"
+#include "viewer/exchange/queues/image_send.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/viewer_frame.h"
 
@@ -67,6 +68,14 @@ void TExportMenu::SaveCD()
         return;
     if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
         SaveImagesToCD(*panel, FFrame.DataModule().LexemIMG(), {});
+}
+
+void TExportMenu::SendToDICOMServer()
+{
+    if (!IsLoaded())
+        return;
+    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
+        ExportImagesToDICOMServer(*panel, FFrame.DataModule());
 }
 
 // Else a disc would lack images, and nobody would know.

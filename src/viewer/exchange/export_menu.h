@@ -10,6 +10,7 @@ public:
     explicit TExportMenu(TframeAnalisIsobr &frame);
 
     void SaveCD();
+    void SendToDICOMServer();
 
 private:
     void ExportToFiles();

@@ -1,7 +1,5 @@
 #include "viewer/exchange/study_package_export.h"
 
-#include "archive/study_package.h"
-#include "dicom/dicomdir_records.h"
 #include "foundation/run_program.h"
 #include "foundation/work_progress.h"
 #include "image_model/image/study_item.h"
@@ -10,15 +8,13 @@
 #include "platform/folders.h"
 #include "viewer/module/lexem_images.h"
 
-#include <QCoreApplication>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 
-#include <map>
-
 namespace {
 
+// As older discs name it, so that whoever starts it by hand finds it.
 const QString ViewerName = "kzImageViewer";
 constexpr int LexemTextSize = 255;
 
@@ -39,26 +35,6 @@ TPackageImage ImageRecord(TIsobr &image)
     record.ImageProp = image.ImagePropertiesSaveCD();
     record.IndexInProtocolList = image.Protocol()->SerialNumber();
     return record;
-}
-
-void WriteImages(const QString &folder, const std::vector<IIsobr> &images)
-{
-    TStudyPackageWriter package(folder);
-    TDicomDirRecords directory;
-    std::map<IProtocolItem, TPackageStudy> studies;
-    TWorkProgress progress("Запись исследований", static_cast<int>(images.size()));
-    for (const IIsobr &image : images) {
-        const IProtocolItem item = image->Protocol();
-        progress.StepOrCancel(ShownPatientName(item));
-        const TImgRef pixels(*image);
-        if (!studies.contains(item))
-            studies[item] = package.AddStudy(StudyRecord(item));
-        const QString file = package.AddImage(studies[item], ImageRecord(*image));
-        directory.AddDicomDirImageRecords(*image->SaveToFileOfBatch(file),
-                                          ToAnsi(QDir(folder).relativeFilePath(file).replace('/', '\\')));
-    }
-    package.Save();
-    directory.SaveToFile(folder + "/DICOMDIR");
 }
 
 void WriteLexems(const QString &fileName, TLexemImages &lexems)
@@ -94,32 +70,67 @@ void WriteBytes(const QString &fileName, const QByteArray &bytes)
     file.Commit();
 }
 
-// The names are those that older discs have, so that whoever starts them by hand finds them.
-void WriteProgram(const QString &folder)
+// Returns its name there.
+QString CopyViewerProgram(const QString &folder)
 {
-    QString program = FindProgramBeside(ViewerName);
+    QString program;
+    for (const QString &name : {ViewerName, QString("zulImageViewer"), QString("image_viewer")})
+        if (program.isEmpty())
+            program = FindProgramBeside(name);
     if (program.isEmpty())
-        program = FindProgramBeside("zulImageViewer");
-    const QString name = program.isEmpty() ? ViewerName + ".exe" : QFileInfo(program).fileName();
-    if (program.isEmpty())
-        program = QCoreApplication::applicationFilePath();
+        throw EFileError(
+            QString("Модуль просмотра изображений \"%1\" не найден.").arg(ViewerName).toStdString());
+    QString name = QFileInfo(program).fileName();
+    if (name.startsWith("image_viewer"))
+        name = ViewerName + ".exe";
     QFile source(program);
     if (!source.copy(folder + '/' + name))
         throw EFileError(QString("Не удалось скопировать программу \"%1\".\r\n%2")
                              .arg(program, source.errorString())
                              .toStdString());
-    WriteBytes(folder + "/Autorun.inf",
-               QString("[AutoRun]\r\nopen=" + name + "\r\nicon=" + name + ",0\r\n").toLatin1());
+    return name;
 }
 
 } // namespace
 
+void TStudyPackageExport::AddImage(const IIsobr &image)
+{
+    const IProtocolItem item = image->Protocol();
+    const TImgRef pixels(*image);
+    if (!FStudies.contains(item))
+        FStudies[item] = FPackage.AddStudy(StudyRecord(item));
+    const QString file = FPackage.AddImage(FStudies[item], ImageRecord(*image));
+    FDirectory.AddDicomDirImageRecords(*image->SaveToFileOfBatch(file),
+                                       ToAnsi(QDir(FFolder).relativeFilePath(file).replace('/', '\\')));
+}
+
+void TStudyPackageExport::AddLexems(TLexemImages &lexems)
+{
+    WriteLexems(FFolder + "/lex_img.cds", lexems);
+}
+
+QString TStudyPackageExport::Save()
+{
+    FPackage.Save();
+    FDirectory.SaveToFile(FFolder + "/DICOMDIR");
+    return CopyViewerProgram(FFolder);
+}
+
 void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images, TLexemImages &lexems,
                        const QByteArray &protocolDocument)
 {
-    WriteImages(folder, images);
-    WriteLexems(folder + "/lex_img.cds", lexems);
-    WriteProgram(folder);
+    TStudyPackageExport package(folder);
+    {
+        TWorkProgress progress("Запись исследований", static_cast<int>(images.size()));
+        for (const IIsobr &image : images) {
+            progress.StepOrCancel(ShownPatientName(image->Protocol()));
+            package.AddImage(image);
+        }
+    }
+    package.AddLexems(lexems);
+    const QString program = package.Save();
+    WriteBytes(folder + "/Autorun.inf",
+               QString("[AutoRun]\r\nopen=" + program + "\r\nicon=" + program + ",0\r\n").toLatin1());
     if (!protocolDocument.isEmpty() && !PatientAnonymization)
         WriteBytes(folder + "/protocol.pdf", protocolDocument);
     SyncFolder(folder);

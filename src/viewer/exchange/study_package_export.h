@@ -1,11 +1,31 @@
 #pragma once
 
+#include "archive/study_package.h"
+#include "dicom/dicomdir_records.h"
 #include "image_model/image/isobr.h"
+
+#include <map>
 
 class TLexemImages;
 
-// Everything that a study package has, in an empty folder: the images with their measurements, the
-// tables that list them, a DICOMDIR, and this program to show them. It goes on a disc or by mail.
-// The document is the study's protocol, and is left out where patients have no names.
+// A study package with everything that shows it: the images with their measurements, the tables
+// that list them, a DICOMDIR and this program. It goes into an empty folder.
+class TStudyPackageExport {
+public:
+    explicit TStudyPackageExport(const QString &folder) : FFolder(folder), FPackage(folder) {}
+
+    void AddImage(const IIsobr &image); // from any thread
+    void AddLexems(TLexemImages &lexems);
+    QString Save(); // after the last image, from any thread; returns the program's name
+
+private:
+    const QString FFolder;
+    TStudyPackageWriter FPackage;
+    TDicomDirRecords FDirectory;
+    std::map<IProtocolItem, TPackageStudy> FStudies;
+};
+
+// The package as it goes on a disc. The document is the study's protocol, and is left out where
+// patients have no names.
 void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images, TLexemImages &lexems,
                        const QByteArray &protocolDocument);

@@ -203,6 +203,12 @@ void TframeAnalisIsobr::CreateExchangeMenus()
     dropDown(actImport, *ppmImportFiles);
     dropDown(actExport, *ppmExportIsobr);
     ConnectHandler(&FActions[actSaveCD], &QAction::triggered, ppmExportIsobr, &TExportMenu::SaveCD);
+    ConnectHandler(&FActions[actExportDICOMServer], &QAction::triggered, ppmExportIsobr,
+                   &TExportMenu::SendToDICOMServer);
+    FActions[actExportDICOMServer].setVisible(FReshim != raAtlas);
+    ConnectHandler(&FActions[actSendConsultation], &QAction::triggered, this,
+                   [this] { FDataModule.SendConsultation(FProtocolIsslDataList); });
+    FActions[actSendConsultation].setVisible(FDataModule.HasHost() && FReshim != raAtlas);
     FActions.SetDisabled(actImport, drWindowMode,
                          FReshim != raRedakt && FReshim != raImageViewer && FReshim != raImageViewerARM
                              && FReshim != raWEBImageViewer);

@@ -1,6 +1,9 @@
 #include "viewer/module/images_module.h"
 
 #include "viewer/exchange/query/query_retrieve_window.h"
+#include "viewer/exchange/queues/email_queue_window.h"
+#include "viewer/exchange/queues/send_dicom_server.h"
+#include "viewer/exchange/queues/send_konsultant.h"
 #include "viewer/frame/analysis_window.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/module/local_images_setup.h"
@@ -77,7 +80,7 @@ int TAnalisImagesModule::ShowRemoteVideo()
 
 void TAnalisImagesModule::SendImagesToConsultant()
 {
-    RaiseUnavailable();
+    ExecuteSendKonsultant(*this, {}); // the host does not say which
 }
 
 void TAnalisImagesModule::CloseDataSets()
@@ -106,21 +109,24 @@ void TAnalisImagesModule::ShowQueryRetrieve()
     TfrmAnalisIsobrQueryRetrieve(*this).exec();
 }
 
-void TAnalisImagesModule::SendEMail(const TSendEmailData &, const TSendEmailMainData &)
+void TAnalisImagesModule::SendEMail(const TSendEmailData &data, const TSendEmailMainData &account)
 {
-    RaiseUnavailable();
+    ::SendEMail(*this, data, account);
 }
 
 bool TAnalisImagesModule::IsEMailQueueActive()
 {
-    return false;
+    return ::IsEMailQueueActive();
 }
 
-void TAnalisImagesModule::ShowEMailQueue() {}
-
-bool TAnalisImagesModule::SendProtocolsToDICOMServer(const TProtocolListForSendDicom &)
+void TAnalisImagesModule::ShowEMailQueue()
 {
-    RaiseUnavailable();
+    ::ShowEMailQueue();
+}
+
+bool TAnalisImagesModule::SendProtocolsToDICOMServer(const TProtocolListForSendDicom &protocols)
+{
+    return ExecuteSendDICOMServer(*this, protocols);
 }
 
 WId TAnalisImagesModule::GetApplicationHandle()

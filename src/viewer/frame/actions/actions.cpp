@@ -69,6 +69,8 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actSaveCD", Command, "disc", "Запись на CD"},
     {"actRefresh", Command, "refresh", "Обновить"},
     {"actKino", Command, "cine", "Кино"},
+    {"actExportDICOMServer", Command, "send_server", "Экспорт на DICOM сервер"},
+    {"actSendConsultation", Command, "consultation", "Отправить на консультацию"},
     {"actSetup", Command, "settings", "Установки (настройки)"},
 }};
 

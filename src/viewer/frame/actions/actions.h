@@ -58,6 +58,8 @@ enum TViewerAction : std::uint8_t {
     actSaveCD,
     actRefresh,
     actKino,
+    actExportDICOMServer,
+    actSendConsultation,
     actSetup,
     ViewerActionCount
 };

@@ -1,0 +1,138 @@
+#include "viewer/exchange/queues/email_thread.h"
+
+#include "network/mail/mail_sender.h"
+#include "network/mail/zip_package.h"
+#include "platform/exception_text.h"
+#include "platform/folders.h"
+#include "viewer/exchange/study_package_export.h"
+#include "viewer/module/data_module.h"
+
+#include <QFile>
+#include <QScopeGuard>
+
+TEmailSendThread::TEmailSendThread(const TdtmAnalisIMG &dataModule, TReport report)
+    : FDataModule(dataModule), FReport(std::move(report))
+{
+}
+
+TEmailSendThread::~TEmailSendThread() = default;
+
+void TEmailSendThread::Cancel(int id)
+{
+    TJobThread::Cancel(id);
+    const std::scoped_lock lock(FSenderLock);
+    if (FSender && FSendID == id)
+        FSender->Cancel();
+}
+
+void TEmailSendThread::Terminate()
+{
+    TJobThread::Terminate();
+    const std::scoped_lock lock(FSenderLock);
+    if (FSender)
+        FSender->Cancel();
+}
+
+void TEmailSendThread::SetSender(TMailSender *sender, int id)
+{
+    const std::scoped_lock lock(FSenderLock);
+    FSender = sender;
+    FSendID = id;
+}
+
+void TEmailSendThread::CheckCancelled() const
+{
+    if (IsCancelled())
+        throw ECancelled("Отправка письма прервана.");
+}
+
+void TEmailSendThread::Report(TEmailStatus status, double percent)
+{
+    Synchronize([&] { FReport(FSendID, status, percent); });
+}
+
+void TEmailSendThread::DoJob(TEmailJob &job)
+{
+    TMailSender sender(job.Account);
+    SetSender(&sender, job.ID);
+    const auto forget = qScopeGuard([&] { SetSender(nullptr, job.ID); });
+    try {
+        SendEMailJob(job, sender);
+        Report(esSent, 100);
+    } catch (const ECancelled &) {
+        Report(esBroken);
+    } catch (const std::exception &) {
+        const QString text = CurrentExceptionText();
+        Report(esError);
+        hxMessageDlg(QString("Ошибка отправки письма пациенту \"%1\".\r\n%2").arg(job.Data.PatientName, text),
+                     mtError, {mbOK});
+    }
+}
+
+void TEmailSendThread::SendEMailJob(const TEmailJob &job, TMailSender &sender)
+{
+    Report(esPreparing);
+    const TSendEmailData &data = job.Data;
+    TMailMessage message{job.Account.Email,
+                         ParseMailAddresses(data.EmailTo),
+                         data.EmailSubject,
+                         data.EmailContent.join("\r\n"),
+                         {}};
+    FFolder = NewJobFolder();
+    const auto release = qScopeGuard([this] {
+        FPackage.reset();
+        FFolder.reset();
+    });
+    const QString package = BuildImagesPackage(data);
+    if (!data.ProtocolStream.isEmpty()) {
+        const QString name = FFolder->filePath("protocol.pdf");
+        QFile file(name);
+        if (!file.open(QIODevice::WriteOnly) || file.write(data.ProtocolStream) != data.ProtocolStream.size()
+            || !file.flush())
+            throw EFileError(file.errorString().toStdString());
+        message.Attachments.push_back({"protocol.pdf", name});
+    }
+    if (!package.isEmpty())
+        message.Attachments.push_back({"Images.zip", package});
+    sender.CertificateFile = CertificateFile;
+    sender.OnProgress = [this](double percent) { Report(esSending, percent); };
+    CheckCancelled();
+    Report(esSending);
+    sender.Send(message);
+}
+
+QString TEmailSendThread::BuildImagesPackage(const TSendEmailData &data)
+{
+    TImagesLoader(*this).LoadImages({data.DatabaseID, data.NumberKart, data.NumberIssl, ptDiagnost, 0});
+    if (!FPackage)
+        return {};
+    Synchronize([this] { FPackage->AddLexems(FDataModule.LexemIMG()); });
+    FPackage->Save();
+    const QString file = FFolder->filePath("Images.zip");
+    PackFolder(FFolder->filePath("package"), file, [this] { return IsCancelled(); });
+    return file;
+}
+
+void TEmailSendThread::AddImage(const std::shared_ptr<TIsobr> &image)
+{
+    CheckCancelled();
+    if (!FPackage)
+        FPackage = std::make_unique<TStudyPackageExport>(FFolder->filePath("package"));
+    FPackage->AddImage(image);
+}
+
+void TEmailSendThread::ResetLoadedImages()
+{
+    FPackage.reset();
+    ClearFolderTree(FFolder->filePath("package"));
+}
+
+void TEmailSendThread::ShowLoadError(const QString &text)
+{
+    hxMessageDlg(text, mtError, {mbOK});
+}
+
+QString TEmailSendThread::GetRISDatabaseNameByID(int databaseID)
+{
+    return FDataModule.GetRISDatabaseNameByID(databaseID);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "viewer/module/data_module.h"
+
+// The process's one window of a kind: made when it is first needed, and anew after it was deleted.
+template <class TWindow, class... TArguments>
+TWindow &ProcessWindow(QPointer<TWindow> &window, const TdtmAnalisIMG &dataModule, TArguments... arguments)
+{
+    if (!window) {
+        window = new TWindow(dataModule, arguments...);
+        window->setAttribute(Qt::WA_QuitOnClose, false);
+        dataModule.AddWindow(window);
+    }
+    return *window;
+}
+
+// Over the others, also when it lies among them already.
+inline void BringToFront(QWidget &window)
+{
+    window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
+    window.show();
+    window.raise();
+    window.activateWindow();
+}

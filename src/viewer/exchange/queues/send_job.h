@@ -1,0 +1,20 @@
+#pragma once
+
+#include "viewer/exchange/queues/job_folder.h"
+
+#include <QStringList>
+
+#include <vector>
+
+struct TSendServer {
+    QString Caption, Host, AETitle;
+    int Port = 0;
+};
+
+// DICOM files of one patient's study.
+struct TPatImages {
+    QString FIO;
+    TJobFolder Folder; // where they lie
+    QStringList ImageList;
+};
+using TPatImagesList = std::vector<TPatImages>;

@@ -1,0 +1,229 @@
+#include "../tests/network/store_scp.h"
+#include "archive/saving_databases.h"
+#include "database/client_dataset.h"
+#include "foundation/controls/db_grid.h"
+#include "network/server/dicom_server.h"
+#include "support/dialog_answers.h"
+#include "support/study_images.h"
+#include "support/test_host.h"
+#include "viewer/exchange/queues/send_queue_window.h"
+#include "viewer/module/data_module.h"
+
+#include <QLabel>
+#include <QTest>
+
+namespace {
+
+class SendQueue : public StudyImages {
+protected:
+    static TSendServer To(int port) { return {"Архив", "127.0.0.1", "STORESCP", port}; }
+
+    // Slices, and a photo among them.
+    static TPatImages Files(int patient, int count)
+    {
+        TPatImages images{QString("Пациент %1").arg(patient), NewJobFolder(), {}};
+        for (int i = 0; i < count; ++i) {
+            const auto slice = MakeSlice(10 * patient + i);
+            if (i == 1)
+                slice->Attributes().AddVariant(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.7");
+            images.ImageList += images.Folder->filePath(QString::number(i));
+            slice->SaveToFile(images.ImageList.back());
+        }
+        return images;
+    }
+
+    TkivClientDataSet &Rows() const { return *Queue.findChild<ThxDBGrid *>()->DataSet(); }
+    // "state sent/count" of each row.
+    QString Shown() const
+    {
+        QStringList rows;
+        Rows().WithEachRecord([&] {
+            rows +=
+                QString("%1 %2/%3")
+                    .arg(Rows().FieldByName("Status").AsString(), Rows().FieldByName("ImageSend").AsString(),
+                         Rows().FieldByName("ImageCount").AsString());
+        });
+        return rows.join(", ");
+    }
+    void ExpectShown(const QString &rows) const
+    {
+        EXPECT_TRUE(QTest::qWaitFor([&] { return Shown() == rows; }, 20000)) << Shown().toStdString();
+    }
+    void Press(const QString &caption) const
+    {
+        for (QPushButton *button : Queue.findChildren<QPushButton *>())
+            if (button->text() == caption)
+                button->click();
+    }
+
+    const TdtmAnalisIMG Module;
+    TfrmSendDICOMServerControl Queue{Module, TfrmSendDICOMServerControl::DICOM};
+};
+
+// Answers as it is told to, when it is told to.
+class TStubbornServer {
+public:
+    TStubbornServer()
+    {
+        Server.ServerPort = 0;
+        Server.BindTo = "127.0.0.1";
+        Server.OnDicomImage = [this](TDicomClientThread &thread, const std::string &,
+                                     std::unique_ptr<TDicomDataset>) {
+            ++Received;
+            while (Waits)
+                QThread::msleep(1);
+            thread.Association().SendStatus(Status);
+        };
+        Server.Start();
+    }
+    ~TStubbornServer()
+    {
+        Waits = false;
+        Server.Stop();
+    }
+
+    TDicomServerCore Server;
+    std::atomic<int> Status = 0, Received = 0;
+    std::atomic<bool> Waits = false;
+};
+
+} // namespace
+
+TEST_F(SendQueue, SendsEveryPatientWhole)
+{
+    const TStoreScp server;
+    QString folder;
+    {
+        const TPatImagesList patients{Files(1, 3), Files(2, 2)};
+        folder = patients[0].Folder->path();
+        Queue.ADDInDICOMSendQueue(To(server.Port()), patients);
+    }
+    ExpectShown("передано 3/3, передано 2/2");
+    EXPECT_EQ(server.Files().size(), 5);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !QFile::exists(folder); }));
+}
+
+TEST_F(SendQueue, WhatAServerRefusesIsNotShownAsSent)
+{
+    TStubbornServer server;
+    server.Status = 0xA700;
+    Queue.ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(1, 2)});
+    QString message;
+    WhenAsked([&](QWidget &dialog) {
+        message = dialog.findChild<QLabel *>("Message")->text();
+        server.Status = 0xB000; // stored with a warning
+        Click(dialog, "No");
+    });
+    ExpectShown("ошибка 0/2");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }));
+    EXPECT_TRUE(message.contains("Архив") && message.contains("A700")) << message.toStdString();
+    Queue.ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(2, 2)});
+    ExpectShown("ошибка 0/2, передано 2/2");
+}
+
+TEST_F(SendQueue, AfterAnErrorTheUserCanCancelTheRest)
+{
+    TStubbornServer server;
+    server.Status = 0xA700;
+    Queue.ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(1, 1), Files(2, 1), Files(3, 1)});
+    WhenAsked([&](QWidget &dialog) { Click(dialog, "Yes"); });
+    ExpectShown("ошибка 0/1, прервано 0/1, прервано 0/1");
+    server.Status = 0;
+    Queue.ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(4, 1)});
+    ExpectShown("ошибка 0/1, прервано 0/1, прервано 0/1, передано 1/1");
+    EXPECT_EQ(server.Received, 2);
+}
+
+TEST_F(SendQueue, ClearingStopsTheStudyThatTheUserMeant)
+{
+    TStubbornServer server;
+    server.Waits = true;
+    Queue.ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(1, 3), Files(2, 3), Files(3, 1)});
+    Rows().First();
+    ExpectShown("идет передача 0/3, ожидание 0/3, ожидание 0/1");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return server.Received == 1; }));
+    // The first study ends while its question is open: the answer must not hit the second.
+    WhenAsked([&](QWidget &dialog) {
+        server.Waits = false;
+        EXPECT_TRUE(QTest::qWaitFor([&] { return server.Received >= 3; }));
+        ExpectShown("передано 3/3, передано 3/3, передано 1/1");
+        Click(dialog, "Yes");
+    });
+    Press("Очистить");
+    ExpectShown("передано 3/3, передано 3/3, передано 1/1");
+
+    server.Waits = true;
+    server.Received = 0;
+    Press("Очистить все");
+    ExpectShown("");
+    Queue.ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(4, 3), Files(5, 1)});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return server.Received == 1; }));
+    WhenAsked([&](QWidget &dialog) { Click(dialog, "Yes"); });
+    Rows().First();
+    Press("Очистить");
+    server.Waits = false;
+    ExpectShown("передано 1/1");
+    EXPECT_EQ(server.Received, 2) << "one slice of the first study, and the second study";
+}
+
+TEST_F(SendQueue, ClosesInTheMiddleOfAFile)
+{
+    TStubbornServer server;
+    server.Waits = true;
+    auto *const queue = new TfrmSendDICOMServerControl(Module, TfrmSendDICOMServerControl::DICOM);
+    queue->ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(1, 3)});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return server.Received == 1; }));
+    delete queue; // the server has not answered
+    EXPECT_EQ(server.Received, 1);
+}
+
+TEST_F(SendQueue, SendsWhatAHostsDatabasesHoldOfAStudyOrNothing)
+{
+    const auto host = std::make_shared<TTestHost>(R"(
+        insert into KART values (5, 'Щукин', 'Пётр', '', '1950-01-02', 'м', '');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (1, 5, 7, '1');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (2, 5, 8, '1;3');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (3, 5, 9, '1');
+        insert into DISK_IMG values ('3', '/no/such/volume.fdb', 3, null, null);
+    )");
+    const TOpenDatabase volume(VolumeTables(1)), properties(ImagePropertiesTables);
+    host->Database.RunSQL(QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
+                                  "insert into ARM_CONFIG values ('%2', 'ImageDatabaseProp', '%3');")
+                              .arg(volume.FileName(), ImageModuleSection, properties.FileName()));
+    {
+        TDatabaseRIS database(host->Database.File.FileName());
+        TdtbSaveImagesFB volumes(database);
+        for (const int study : {7, 7, 8}) {
+            static int number = 0;
+            const IIsobr image = MakeImage(MakeStudy(5), *MakeSlice(++number));
+            TMemoryStream record;
+            image->SaveImageToArhiveStream(record);
+            volumes.SaveImageToDatabase(QString("1.5.%1").arg(study), {1, number, false, 45000, ""}, record);
+        }
+    }
+    const TStoreScp server;
+    const TdtmAnalisIMG module(host);
+    TfrmSendDICOMServerControl queue(module, TfrmSendDICOMServerControl::DICOM);
+    TkivClientDataSet &rows = *queue.findChild<ThxDBGrid *>()->DataSet();
+    const auto statuses = [&] {
+        QString text;
+        rows.WithEachRecord([&] { text += rows.FieldByName("Status").AsString() + ' '; });
+        return text;
+    };
+    QStringList messages;
+    const std::function<void(QWidget &)> answer = [&](QWidget &dialog) {
+        messages += dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "OK");
+        if (messages.size() < 2)
+            WhenAsked(answer);
+    };
+    WhenAsked(answer);
+    queue.ADDInDICOMSendQueue(To(server.Port()), TProtocolListForSendDicom{{"Щукин", 5, 8, ptDiagnost},
+                                                                           {"Щукин", 5, 9, ptDiagnost},
+                                                                           {"Щукин", 5, 7, ptDiagnost}});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return statuses() == "ошибка ошибка передано "; }, 30000))
+        << statuses().toStdString() << messages.join('\n').toStdString();
+    EXPECT_EQ(server.Files().size(), 2);
+    ASSERT_EQ(messages.size(), 2);
+    EXPECT_TRUE(messages[0].contains("/no/such/volume.fdb")) << messages[0].toStdString();
+}
