@@ -46,6 +46,7 @@ TDicomImage::TDicomImage(TDicomAttributes &attributes)
     ReadWindow();
     ReadPixelSpacing();
     UnpackOverlays();
+    FollowDrawObjects();
     ApplyPresentationSate();
 }
 

@@ -41,6 +41,11 @@ enum TImageProcessOp : std::uint8_t {
     OP_FILL
 };
 
+// Pixels of a row of the image as it was read, first to last, counted from 0.
+struct TPixelRun {
+    int Y, First, Last;
+};
+
 // The decoded view of one element list's pixel data. Frames are decoded on demand and
 // then hold the same kind of samples whatever syntax they were stored in: grey as stored,
 // little endian (single floats in modality units for diblFloat); colour as 8-bit R, G, B
@@ -93,7 +98,20 @@ public:
     double PixelSpacingY() const { return FPixelSpacingY; }
     TStructPlane3D planeForImage() const;
 
+    const TDicomAttributes &Attributes() const { return FAttributes; }
+
+    // Annotations. New ones get the ruler unit, pen and font; changed ones are measured anew,
+    // unless a handler is there to do it.
     TDicomDrawObjects &DrawObjects() { return FDrawObjects; }
+    TCoodZoom ImageCood() const;
+    void UpdateCood(int left, int top, double zoom); // where on the target they are drawn
+    TDicomDrawObjects::TEvent OnAfterNewDrawObject, OnAfterObjectSize, OnAfterObjectMove;
+    TRulerUnitType RulerUnit() const { return FRulerUnit; }
+    void SetRulerUnit(TRulerUnitType value);
+    std::uint32_t PenColor32 = 0xFFFF0000u;
+    TOverlayFont Font;
+    void ClearTopoLine() { FDrawObjects.RemoveKind(ldmiReferenceLine); }
+    int GetTopoLine(int x, int y) const; // the image whose line passes this pixel, else -1
 
     // What a presentation state says goes for this image. One that is for other images only
     // after a yes to the question, and changes nothing else. Raises for other objects.
@@ -164,6 +182,7 @@ public:
     // Regions have inclusive corners counted from 1.
     void ReCalMaxMin(int x1, int y1, int x2, int y2); // sets the window to the region's range
     void CalAverage(int x1, int y1, int x2, int y2, double &AR, double &SD, double &AV);
+    TRegionStatistics CalStatistics(const std::vector<TPixelRun> &runs); // of grey images
 
     // Working copies of all frames take the place of the data set's own, which stay intact.
     bool UseImageBuffer() const { return FUseImageBuffer; }
@@ -204,6 +223,8 @@ private:
     void ReadPixelSpacing();
     void ApplyPixelSpacing(double y, double x); // centimetres
     void ApplyPresentationSate();
+    void FollowDrawObjects();
+    void MeasureDrawObjects();
 
     bool IsPalette() const { return FPhotometricInterpretation == "PALETTE COLOR"; }
     bool IsColour() const { return FSamplesPerPixel != 1 || IsPalette(); }
@@ -229,7 +250,7 @@ private:
     double ToModality(double sample) const;
     int PixelAt(TDicomImageData &frame, int x, int y, bool rescaled) const;
     template <class TFunction>
-    void ForRegion(int x1, int y1, int x2, int y2, TFunction function);
+    void ForPixels(const std::vector<TPixelRun> &runs, TFunction function);
 
     TSampleWindow StoredWindow() const;
     void UseFullRange(const TDicomImageData &frame);
@@ -270,7 +291,10 @@ private:
     bool FNegative = false;
     double FImageAngle = 0, FAspectRatio = 1;
     bool FMPRMode = false; // stretch lines rather than columns
-    TDicomDrawObjects FDrawObjects;
+    TDicomDrawObjects FDrawObjects{*this};
+    TRulerUnitType FRulerUnit = ruCentimeter;
+    int FViewLeft = 0, FViewTop = 0;
+    double FViewScale = 1;
     std::unique_ptr<TEmbeddedFilm> FAVIStream;
     QImage FTopoIconBitmap;
     int FPostFilter = -1;

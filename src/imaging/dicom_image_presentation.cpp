@@ -25,6 +25,12 @@ const TDicomAttributes *ItemOf(const TDicomAttributes &list, std::uint16_t group
     return sequence ? sequence->GetAttributes(index) : nullptr;
 }
 
+std::string UIDOf(const TDicomAttributes &list, std::uint16_t element)
+{
+    const std::string text = list.GetString(0x0008, element);
+    return std::string(TrimControlChars(text));
+}
+
 bool NamesImage(const TDicomAttributes &item, std::string_view uid)
 {
     for (int i = 0; const TDicomAttributes *image = ItemOf(item, 0x0008, 0x1140, i); ++i)
@@ -80,14 +86,14 @@ void TDicomImage::ApplyPixelSpacing(double y, double x)
     FPixelSpacingY = y;
     FPixelSpacingX = x;
     AddValues(FAttributes, 0x0028, 0x0030, y * MillimetresPerCentimetre, x * MillimetresPerCentimetre);
+    MeasureDrawObjects();
 }
 
 void TDicomImage::SetPresentationSate(const TDicomAttributes &state, const TQuestion &ask)
 {
     if (TrimControlChars(state.GetString(0x0008, 0x0060)) != "PR")
         throw std::runtime_error("The dataset assigned PresentationSate is not Presentation Sate data");
-    const std::string text = FAttributes.GetString(0x0008, 0x0018);
-    const std::string_view uid = TrimControlChars(text);
+    std::string uid = UIDOf(FAttributes, 0x0018);
     const TDicomAttributes *firstWindow = ItemOf(state, 0x0028, 0x3110, 0);
     const TDicomAttributes *window = ItemForImage(state, 0x0028, 0x3110, uid);
     if (firstWindow && !window) {
@@ -95,6 +101,8 @@ void TDicomImage::SetPresentationSate(const TDicomAttributes &state, const TQues
         if (!ask || !ask("The PresentationSate is not for this image.Apply it anyway?"))
             return;
         window = firstWindow;
+        if (const TDicomAttributes *image = ItemOf(*window, 0x0008, 0x1140, 0))
+            uid = UIDOf(*image, 0x1155); // as if this were that image
     }
 
     const bool isOwn = TrimControlChars(state.GetString(0x0070, 0x0080)) == OwnLabel;
@@ -109,13 +117,14 @@ void TDicomImage::SetPresentationSate(const TDicomAttributes &state, const TQues
     const TDicomAttributes *area = ItemForImage(state, 0x0070, 0x005A, uid);
     if (!area)
         area = ItemOf(state, 0x0070, 0x005A, 0);
-    if (!area)
-        return;
-    SetViewerZoom(area->GetFloat(0x0070, 0x0103));
-    if (const TDicomAttribute *corner = area->GetItem(0x0070, 0x0052); corner && corner->GetCount() >= 2) {
+    if (area)
+        SetViewerZoom(area->GetFloat(0x0070, 0x0103));
+    const TDicomAttribute *corner = area ? area->GetItem(0x0070, 0x0052) : nullptr;
+    if (corner && corner->GetCount() >= 2) {
         OffsetY = isOwn ? corner->GetAsInteger(0) : corner->GetAsInteger(1) - 1;
         OffsetX = isOwn ? corner->GetAsInteger(1) : corner->GetAsInteger(0) - 1;
     }
+    FDrawObjects.LoadAll(state, [&](const TDicomAttributes &item) { return IsForImage(state, item, uid); });
 }
 
 void TDicomImage::ApplyPresentationSate()
@@ -206,5 +215,6 @@ std::unique_ptr<TDicomAttributes> TDicomImage::CreatePresentationStateEx() const
     state.Add(0x0070, 0x0083).SetAsDatetime(0, now);
     state.AddVariant(0x0070, 0x0084, "zelvic");
     state.AddVariant(0x2050, 0x0020, "IDENTITY");
+    FDrawObjects.SaveAll(state);
     return result;
 }

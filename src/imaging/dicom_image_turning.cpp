@@ -134,6 +134,7 @@ void TDicomImage::Reset()
     FWindowCenter = window.Center;
     FWindowWidth = window.Width;
     ReadPixelSpacing();
+    MeasureDrawObjects();
     FViewerZoom = 1;
     OffsetX = OffsetY = 0;
     ClearPalette();

@@ -9,18 +9,15 @@
 
 namespace {
 
-// Pixels first to last, both inclusive, counted from 0.
-struct TSpan {
-    int First, Last;
-    int Length() const { return std::max(0, Last - First + 1); }
-};
-
-// From inclusive 1-based bounds of the picture before it was mirrored.
-TSpan InImage(int from, int to, int size, bool mirrored)
+// From inclusive bounds counted from 1, in any order.
+std::vector<TPixelRun> RowsOf(int x1, int y1, int x2, int y2, const TCoodZoom &cood)
 {
-    const auto [low, high] = std::minmax(from, to);
-    const int first = std::clamp(low, 1, size + 1), last = std::clamp(high, 0, size);
-    return mirrored ? TSpan{size - last, size - first} : TSpan{first - 1, last - 1};
+    const auto [left, right] = std::minmax(x1, x2);
+    const auto [top, bottom] = std::minmax(y1, y2);
+    std::vector<TPixelRun> rows;
+    for (int y = std::max(top, 1); y <= std::min(bottom, cood.BitmapHeight); ++y)
+        rows.push_back({y - 1, std::max(left, 1) - 1, std::min(right, cood.BitmapWidth) - 1});
+    return rows;
 }
 
 template <class TValue>
@@ -125,17 +122,22 @@ std::string TDicomImage::GetPointValue(int x, int y)
 }
 
 template <class TFunction>
-void TDicomImage::ForRegion(int x1, int y1, int x2, int y2, TFunction function)
+void TDicomImage::ForPixels(const std::vector<TPixelRun> &runs, TFunction function)
 {
     TDicomImageData *frame = CurrentSamples();
     if (!frame)
         return;
-    const TSpan columns = InImage(x1, x2, FWidth, FHozFlip), rows = InImage(y1, y2, FHeight, FVerFlip);
+    const TCoodZoom cood = ImageCood();
+    const auto indexOf = [&](int x, int y) {
+        const TPointF center = cood.Turn({static_cast<float>(x) + 0.5F, static_cast<float>(y) + 0.5F});
+        return std::ptrdiff_t{TruncTo(center.Y)} * FWidth + TruncTo(center.X);
+    };
+    const std::ptrdiff_t first = indexOf(0, 0), column = indexOf(1, 0) - first, row = indexOf(0, 1) - first;
     WithSamples(SampleKind(), frame->Span(), [&](auto samples) {
-        for (int y = rows.First; y <= rows.Last; ++y) {
-            for (const auto sample : samples.subspan(static_cast<std::size_t>(y) * FWidth + columns.First,
-                                                     static_cast<std::size_t>(columns.Length())))
-                function(static_cast<double>(sample));
+        for (const TPixelRun &run : runs) {
+            std::ptrdiff_t index = first + run.Y * row + run.First * column;
+            for (int x = run.First; x <= run.Last; ++x, index += column)
+                function(static_cast<double>(samples[static_cast<std::size_t>(index)]));
         }
     });
 }
@@ -149,7 +151,7 @@ void TDicomImage::ReCalMaxMin(int x1, int y1, int x2, int y2)
         return;
     }
     double min = HUGE_VAL, max = -HUGE_VAL;
-    ForRegion(x1, y1, x2, y2, [&](double sample) {
+    ForPixels(RowsOf(x1, y1, x2, y2, ImageCood()), [&](double sample) {
         min = std::min(min, sample);
         max = std::max(max, sample);
     });
@@ -163,21 +165,33 @@ void TDicomImage::ReCalMaxMin(int x1, int y1, int x2, int y2)
     FWindowCenter = TruncTo(double{low} + FWindowWidth / 2);
 }
 
+TRegionStatistics TDicomImage::CalStatistics(const std::vector<TPixelRun> &runs)
+{
+    double count = 0, sum = 0, squares = 0;
+    ForPixels(runs, [&](double sample) {
+        const double value = IsFloat() ? std::trunc(sample) : std::trunc(ToModality(sample));
+        ++count;
+        sum += value;
+        squares += value * value;
+    });
+    if (count == 0)
+        return {};
+    const double mean = sum / count;
+    return {mean, std::sqrt(std::abs(count * mean * mean - squares) / count),
+            count * FPixelSpacingX * FPixelSpacingY};
+}
+
 void TDicomImage::CalAverage(int x1, int y1, int x2, int y2, double &AR, double &SD, double &AV)
 {
-    if (IsMONOCHROME()) {
-        double count = 0, sum = 0, squares = 0;
-        ForRegion(x1, y1, x2, y2, [&](double sample) {
-            const double value = IsFloat() ? std::trunc(sample) : std::trunc(ToModality(sample));
-            ++count;
-            sum += value;
-            squares += value * value;
-        });
-        if (count == 0)
-            return;
-        AV = sum / count;
-        SD = std::sqrt(std::abs(count * AV * AV - squares) / count);
-        AR = count;
+    if (!IsMONOCHROME()) {
+        AR *= FPixelSpacingX * FPixelSpacingY;
+        return;
     }
-    AR *= FPixelSpacingX * FPixelSpacingY;
+    const std::vector<TPixelRun> rows = RowsOf(x1, y1, x2, y2, ImageCood());
+    if (rows.empty() || rows.front().First > rows.front().Last)
+        return;
+    const TRegionStatistics region = CalStatistics(rows);
+    AV = region.AV;
+    SD = region.SD;
+    AR = region.AR;
 }

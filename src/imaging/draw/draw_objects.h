@@ -1,64 +1,97 @@
 #pragma once
 
-#include "platform/geometry2d.h"
+#include "imaging/draw/coord_zoom.h"
+#include "imaging/draw/draw_object_kinds.h"
 
-#include <cstdint>
+#include <QColor>
+#include <QString>
+
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
-// What a draw object shows; also the mouse tool that makes one.
-enum TLeaderMouserInspect : std::uint8_t {
-    ldmiNone,
-    ldmiRulerCalc,
-    ldmiRuler,
-    ldmiRulerVer,
-    ldmiRulerHiz,
-    ldmiRulerVerHiz,
-    ldmiPoly,
-    ldmiPolyonA,
-    ldmiPolyonV,
-    ldmiAngle,
-    ldmiCross,
-    ldmiArrow,
-    ldmiROI_Cycle,
-    ldmiROI_Rect,
-    ldmiText,
-    ldmiRect,
-    ldmiCycle,
-    ldmiPerpendicularityLine,
-    ldmiReferenceLine,
-    ldmiSelectRect,
-    ldmiVitexObject,
-    ldmiBitmap,
-    ldmiRotateLine,
-    ldmiSelectMagicWand,
-    ldmiSolidRect,
-    ldmiCAPoly,
-    ldmiVentricularPolyon,
-    ldmiQuantitativeCoronaryAnaliysis
+class TDicomAttributes;
+class TDicomDrawObjects;
+class TDicomImage;
+class TDrawTarget;
+class TVitexObject;
+
+// What an image says about the letters on it; their size follows the picture's.
+struct TOverlayFont {
+    QString Family; // empty = the program's
+    QColor Color = Qt::red;
+};
+
+struct TRegionStatistics {
+    double AV = 0, SD = 0; // mean and standard deviation of the pixels' values
+    double AR = 0;         // square centimetres
 };
 
 // One annotation on an image. Its points are pixels of the image as it was before it was
 // turned or mirrored.
 class TDicomDrawObject {
 public:
-    explicit TDicomDrawObject(TLeaderMouserInspect kind) : FKind(kind) {}
+    TDicomDrawObject(TDicomDrawObjects &parent, TLeaderMouserInspect kind) : FParent(parent), FKind(kind) {}
+    TDicomDrawObject(const TDicomDrawObject &) = delete;
+    TDicomDrawObject &operator=(const TDicomDrawObject &) = delete;
 
     TLeaderMouserInspect Kind() const { return FKind; }
-    void AddPoint(float x, float y) { FPoints.push_back({x, y}); }
+    void AddPoint(float x, float y); // the first one also places the text
+    void ClearPoints();
     int GetCount() const { return static_cast<int>(FPoints.size()); }
     TPointF Point(int index) const // 0, 0 when there is none
     {
         return index >= 0 && index < GetCount() ? FPoints[static_cast<std::size_t>(index)] : TPointF();
     }
+    void SetPoint(int index, TPointF value); // ignored when there is none
+    void PlaceText();                        // beside the first point, or the corner of an angle
+    TPoint ScreenPoint(int index) const;
+    TPoint ScreenTextPoint() const;
+    TRect Rect() const;                  // around all points, in whole pixels
+    bool IsNearLine(int x, int y) const; // within 3 pixels of the line between the first two points
 
+    // Lengths and areas in centimetres, or lengths in millimetres with that ruler unit.
+    double CalcLength() const;
+    double CalcArea() const;
+    double CalcVolume() const;    // of the contour turned about its long axis
+    double CalcAngle() const;     // degrees at point 1
+    double CalcCalLength() const; // between points 0 and 1, in pixels
+    std::string Calc2Text() const;
+    TRegionStatistics CalAverage() const; // regions of grey images only
+    void Measure();                       // brings CalText up to date
+
+    void DrawTo(TDrawTarget &target) const;
+
+    const char *RulerUnitString() const { return RulerUnit == ruMillimeter ? "MM" : "CM"; }
+
+    std::string CalText; // what was measured, lines apart by CR LF
     std::string UserText;
-    int ImageNumber = -1;                   // for a reference line: the image whose plane it shows
+    std::string Name; // stands before the measured
+    std::string ObjectName;
+    double CalLength = 1; // what a calibration ruler says
+    int RelateFrameIndex = 0;
+    int TextIndex = 0;    // place in the legend from the bottom, negative from the top; 0 = none
+    int PloyID = -1;      // two contours: the last point of the first one
+    int ImageNumber = -1; // for a reference line: the image whose plane it shows
+    TRulerUnitType RulerUnit = ruCentimeter;
+    TDicomDrawObjectLabelPosition LabelPosition = dlmStartPoint;
+    TPointF TextPoint;
+    TOverlayFont Font;
     std::uint32_t PenColor32 = 0xFFFF0000u; // alpha, red, green, blue
     bool CanNotMove = false, CanNotResize = false;
+    TVitexObject *VitexObject = nullptr; // not owned
 
 private:
+    struct TPosition {
+        double X, Y;
+    };
+    // In widths of a pixel, whose height may be another.
+    TPosition At(int index) const;
+    double Distance(int from, int to) const;
+    double LengthUnit() const;
+
+    TDicomDrawObjects &FParent;
     const TLeaderMouserInspect FKind;
     std::vector<TPointF> FPoints;
 };
@@ -66,13 +99,35 @@ private:
 // The annotations of one image, in the order in which they are drawn.
 class TDicomDrawObjects {
 public:
+    using TEvent = std::function<void(TDicomDrawObject &)>;
+
+    explicit TDicomDrawObjects(TDicomImage &image) : FOwnImageData(image) {}
+    TDicomDrawObjects(const TDicomDrawObjects &) = delete;
+    TDicomDrawObjects &operator=(const TDicomDrawObjects &) = delete;
+
+    TDicomImage &Image() const { return FOwnImageData; }
     TDicomDrawObject &Add(TLeaderMouserInspect kind);
     int GetCount() const { return static_cast<int>(FList.size()); }
     TDicomDrawObject *GetDrawObject(int index) const; // null when there is none
+    TDicomDrawObject *FindByObjectName(std::string_view name) const;
+    void RemoveAll();
     void RemoveKind(TLeaderMouserInspect kind);
+    void CopyFrom(const TDicomDrawObjects &source, int frameIndex); // of one frame, to frame 0
 
+    // As graphic annotations of a presentation state. They lie on the pixels that the data
+    // set holds now. Of a state for several images only the items for this one are read.
+    using TFilter = std::function<bool(const TDicomAttributes &item)>;
+    void SaveAll(TDicomAttributes &state) const;
+    void LoadAll(const TDicomAttributes &state, const TFilter &isForImage = {});
+
+    TDicomDrawObjectLabelPosition LabelPosition() const { return FLabelPosition; }
+    void SetLabelPosition(TDicomDrawObjectLabelPosition value);
+
+    TEvent OnAfterNewDrawObject, OnAfterObjectSize, OnAfterObjectMove;
     bool Modify = false;
 
 private:
+    TDicomImage &FOwnImageData;
     std::vector<std::unique_ptr<TDicomDrawObject>> FList;
+    TDicomDrawObjectLabelPosition FLabelPosition = dlmStartPoint;
 };
