@@ -41,6 +41,9 @@ enum TImageProcessOp : std::uint8_t {
     OP_FILL
 };
 
+// The side of a picture that sizes the letters on it.
+enum TOverlayFontSizeMode : std::uint8_t { olmCalFromWidth, olmCalFromHeight, olmCalFromMax, olmCalFromMin };
+
 // Pixels of a row of the image as it was read, first to last, counted from 0.
 struct TPixelRun {
     int Y, First, Last;
@@ -110,6 +113,10 @@ public:
     void SetRulerUnit(TRulerUnitType value);
     std::uint32_t PenColor32 = 0xFFFF0000u;
     TOverlayFont Font;
+    // The size of letters, in points, that suits a target.
+    TOverlayFontSizeMode OverlayFontSizeMode = olmCalFromMin;
+    double OverlayFontSizePrecent = 2.5;
+    int CalFontSpacing(int width, int height) const;
     void ClearTopoLine() { FDrawObjects.RemoveKind(ldmiReferenceLine); }
     int GetTopoLine(int x, int y) const; // the image whose line passes this pixel, else -1
 

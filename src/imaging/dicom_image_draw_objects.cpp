@@ -1,4 +1,7 @@
 #include "imaging/dicom_image.h"
+#include "platform/rounding.h"
+
+#include <algorithm>
 
 // What the image does for the annotations that lie on it.
 
@@ -68,4 +71,10 @@ int TDicomImage::GetTopoLine(int x, int y) const
             return line.ImageNumber;
     }
     return -1;
+}
+
+int TDicomImage::CalFontSpacing(int width, int height) const
+{
+    const int sides[] = {width, height, std::max(width, height), std::min(width, height)};
+    return RoundTo(sides[OverlayFontSizeMode] * OverlayFontSizePrecent / 100);
 }

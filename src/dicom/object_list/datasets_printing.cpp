@@ -1,5 +1,6 @@
 #include "dicom/object_list/datasets.h"
 #include "imaging/dicom_image.h"
+#include "imaging/draw/draw_target.h"
 #include "platform/rounding.h"
 
 #include <QPainter>
@@ -40,7 +41,6 @@ void TDicomDatasets::PrintImage(QPainter &canvas, const TRect &cell, int index, 
     const bool isFlat = ratio < double{1} * height / width;
     const int fitWidth = isFlat ? width : TruncTo(height / ratio);
     const int fitHeight = isFlat ? TruncTo(width * ratio) : height;
-    canvas.drawImage(
-        QRect(cell.Left + (width - fitWidth) / 2, cell.Top + (height - fitHeight) / 2, fitWidth, fitHeight),
-        bitmap);
+    const int left = cell.Left + (width - fitWidth) / 2, top = cell.Top + (height - fitHeight) / 2;
+    StretchDrawBitmapDIB(canvas, {left, top, left + fitWidth, top + fitHeight}, bitmap);
 }

@@ -120,6 +120,10 @@ public:
     void SaveAll(TDicomAttributes &state) const;
     void LoadAll(const TDicomAttributes &state, const TFilter &isForImage = {});
 
+    // On a target for which the image's UpdateCood was called.
+    static constexpr int AllFrames = -1;
+    void DrawAll(TDrawTarget &target, int frameIndex = AllFrames);
+
     TDicomDrawObjectLabelPosition LabelPosition() const { return FLabelPosition; }
     void SetLabelPosition(TDicomDrawObjectLabelPosition value);
 
@@ -129,5 +133,6 @@ public:
 private:
     TDicomImage &FOwnImageData;
     std::vector<std::unique_ptr<TDicomDrawObject>> FList;
+    TDicomDrawObject *FNewDrawObject = nullptr; // selected, or being made
     TDicomDrawObjectLabelPosition FLabelPosition = dlmStartPoint;
 };

@@ -1,6 +1,7 @@
 #include "network/printing/print_task.h"
 
 #include "imaging/dicom_image.h"
+#include "imaging/draw/draw_target.h"
 #include "platform/byte_text.h"
 #include "platform/rounding.h"
 
@@ -109,6 +110,6 @@ void TDicomPrintTask::Print(QPainter &canvas, const TRect &page) const
         TDicomImage *image = GetItem(i)->ImageData();
         QImage bitmap;
         if (image && image->AssignToBitmap24(bitmap) && !bitmap.isNull() && !cell.Empty())
-            canvas.drawImage(ToQRect(FitInto(cell, bitmap)), bitmap);
+            StretchDrawBitmapDIB(canvas, FitInto(cell, bitmap), bitmap);
     }
 }
