@@ -2,6 +2,7 @@
 
 #include "dicom/element_list.h"
 #include "imaging/draw/draw_objects.h"
+#include "imaging/draw/information_label.h"
 #include "imaging/frame.h"
 #include "imaging/geometry/plane_geometry.h"
 #include "imaging/image_palette.h"
@@ -113,6 +114,8 @@ public:
     void SetRulerUnit(TRulerUnitType value);
     std::uint32_t PenColor32 = 0xFFFF0000u;
     TOverlayFont Font;
+    std::uint32_t OverlayFontColor = 0xFF000000u;   // black is drawn with a white copy beside it
+    std::vector<TDicomInformationLabel> InfoLabels; // take the place of the texts in the corners
     // The size of letters, in points, that suits a target.
     TOverlayFontSizeMode OverlayFontSizeMode = olmCalFromMin;
     double OverlayFontSizePrecent = 2.5;
