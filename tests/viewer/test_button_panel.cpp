@@ -2,6 +2,7 @@
 
 #include "viewer/frame/buttons/button_panel.h"
 
+#include <QMenu>
 #include <QToolButton>
 
 namespace {
@@ -55,6 +56,19 @@ TEST(ButtonPanel, EveryCommandHasAButton)
             return button->defaultAction() == &action;
         })) << action.objectName().toStdString();
     }
+}
+
+TEST(ButtonPanel, ButtonWithAMenuStillFiresItsCommand)
+{
+    QWidget window;
+    const TViewerActions actions(&window);
+    QMenu menu;
+    actions[actMPR].setMenu(&menu);
+    TfrmAnalisImgButtons panel(actions, {}, &window);
+    auto *const button = panel.findChild<QToolButton *>("sbtMPR");
+    QTest::mouseClick(button, Qt::LeftButton, {}, {4, 4});
+    EXPECT_TRUE(actions[actMPR].isChecked());
+    EXPECT_EQ(button->menu(), &menu);
 }
 
 TEST(ButtonPanel, KeepsTheUsersChoiceApartFromWhatAWindowHides)

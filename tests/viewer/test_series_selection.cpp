@@ -1,4 +1,5 @@
 #include "support/dialog_answers.h"
+#include "viewer/print_window.h"
 #include "viewer/viewer_window.h"
 #include "viewer/windows/select_series.h"
 
@@ -21,7 +22,7 @@ protected:
                 if (auto *const panel = dynamic_cast<TPanelImage *>(child))
                     return answer(dialog, *panel);
         });
-        return SelectSeriiImages(Window, Frame().Images(), DataModule, Window->pos());
+        return SelectSeriiImages(Frame().Images(), DataModule, Window->pos());
     }
 
     TImageSerFilterList Series;
@@ -69,4 +70,19 @@ TEST_F(SeriesSelection, TakesAllSeriesOrNone)
     EXPECT_TRUE(all->Filter.empty());
     EXPECT_FALSE(Choose([](QWidget &dialog, TPanelImage &) { Press(dialog, "Отмена"); }));
     EXPECT_FALSE(Choose([](QWidget &dialog, TPanelImage &) { dialog.close(); }));
+}
+
+TEST_F(PrintWindow, SheetTakesTheChosenSeries)
+{
+    AddImages(2);
+    AddImages(2, {.NumberSerii = 2});
+    Open();
+    WhenAsked([](QWidget &dialog) {
+        for (QObject *child : dialog.children())
+            if (auto *const panel = dynamic_cast<TPanelImage *>(child))
+                panel->ImageView(1)->SetActive(true);
+        Press(dialog, "OK");
+    });
+    Form->Action(paSelectSerii).trigger();
+    EXPECT_EQ(Numbers(0), (std::vector{3, 4, 0, 0, 0, 0}));
 }

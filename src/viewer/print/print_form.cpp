@@ -39,6 +39,7 @@ constexpr std::array<TActionInfo, PrintActionCount> ActionTable = {{
     {"actMoveToList", Command, "to_sheet", "Перенос изображений на лист"},
     {"actDeleteImage", Command, "sheet_images_delete", "Удаление изображений"},
     {"actProtocol", Switch, "protocol", "Протокол исследования"},
+    {"actSelectSerii", Command, "series_panel", "Выбор серии изображений"},
     {"actClearAll", Command, "sheets_clear", "Очистить все"},
     {"actJarkKontr", MouseTool, "window_level", "Изменение яркости (контрастности) изображений"},
     {"actMoveImage", MouseTool, "sheet_area_move", "Перемещение панели изображений на листе"},
@@ -135,6 +136,7 @@ void TfrmPrintIsobr::CreateActions()
         Action(paMoveToList).setIcon(ThemeIcon(":/icons/sheets_export.svg"));
         Action(paMoveToList).setText("Экспорт проекта печати в файл");
         Action(paProtocol).setVisible(false);
+        Action(paSelectSerii).setVisible(false); // films come from viewers, not from this list
     }
     const auto on = [this](TPrintAction action, auto command) {
         ConnectHandler(&Action(action), &QAction::triggered, this, command);
@@ -153,6 +155,7 @@ void TfrmPrintIsobr::CreateActions()
     on(paDeleteImage, [this] { DeleteImages(); });
     on(paClearAll, [this] { ClearAll(); });
     on(paProtocol, [this](bool checked) { ShowProtocol(checked); });
+    on(paSelectSerii, [this] { SelectSeries(); });
     on(paExit, [this] { close(); });
     onPanel(paPositivNegativ, [](TPanelImage &panel) { panel.ChangePalettePositivNagativ(); });
     onPanel(paRotate, [](TPanelImage &panel) { panel.RotateImages90(rtmRight); });

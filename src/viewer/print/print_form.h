@@ -23,6 +23,7 @@ enum TPrintAction : std::uint8_t {
     paMoveToList,
     paDeleteImage,
     paProtocol,
+    paSelectSerii,
     paClearAll,
     paJarkKontr,
     paMoveImage,
@@ -126,6 +127,7 @@ private:
     void DeleteImages();
     void ClearAll();
     void ShowProtocol(bool value);
+    void SelectSeries();
     void DrawMark(TImageView &view, const QMouseEvent &event);
     void DropImages(TImageView &view, const QMouseEvent &event);
 

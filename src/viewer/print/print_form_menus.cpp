@@ -8,6 +8,8 @@
 #include "viewer/print/dicom_print_dialog.h"
 #include "viewer/print/film_printing.h"
 #include "viewer/print/paper_printing.h"
+#include "viewer/windows/select_images.h"
+#include "viewer/windows/select_series.h"
 
 #include <QPrintDialog>
 #include <QPrinter>
@@ -41,6 +43,7 @@ void TfrmPrintIsobr::CreateSelectMenu()
         if (const IIsobr image = panel.ActiveImage()->IsobrView())
             panel.SelectSeriesImages(image->IsKino() ? -1 : image->DataID().NumberSerii);
     });
+    add("Выделить через ...", &AskAndSelectImages);
     add("Отменить выделение", [](TPanelImage &panel) { panel.SelectAllImages(false); });
     ppmSelect.addSeparator();
     ppmSelect.addMenu(&ppmSetPalette)->setText("Установка палитры");
@@ -62,6 +65,14 @@ void TfrmPrintIsobr::CreateSelectMenu()
     addInfo("DICOM текст", imDICOMText, imText);
     addInfo("Измерения", imIsmerVisible, 0);
     addInfo("Скан-план", imShowRefImage, 0);
+}
+
+void TfrmPrintIsobr::SelectSeries()
+{
+    const QRect button = DropDownRect(Action(paSelectSerii));
+    const auto choice = SelectSeriiImages(FIsobrList, FDataModule, button.bottomLeft());
+    if (choice && FActivePanel)
+        FActivePanel->AssignImageList(FIsobrList, choice->Filter, choice->All);
 }
 
 QMenu *TfrmPrintIsobr::GetSelectPopupMenu(TPanelImage *panel)

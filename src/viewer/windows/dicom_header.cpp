@@ -10,9 +10,10 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-void ShowDICOMHeader(QWidget *opener, const TIsobr &image)
+void ShowDICOMHeader(const TIsobr &image)
 {
-    QDialog dialog(opener);
+    QDialog dialog;
+    AttachToActiveWindow(dialog);
     const IProtocolItem study = image.Protocol();
     const TImagesProtocolData2 data = study ? study->ProtocolData() : TImagesProtocolData2();
     const TIsobrDataID id = image.DataID();

@@ -17,9 +17,10 @@ namespace {
 
 class TfrmMarkerDLG : public QDialog {
 public:
-    TfrmMarkerDLG(QWidget *opener, TLexemImages &lexems, int studyOtdelID, const QString &marker)
-        : QDialog(opener), FLexems(lexems), FStudyOtdelID(studyOtdelID), cmbMarker(new QComboBox)
+    TfrmMarkerDLG(TLexemImages &lexems, int studyOtdelID, const QString &marker)
+        : FLexems(lexems), FStudyOtdelID(studyOtdelID), cmbMarker(new QComboBox)
     {
+        AttachToActiveWindow(*this);
         setWindowTitle("Установка маркера");
         cmbMarker->setEditable(true);
         cmbMarker->setInsertPolicy(QComboBox::NoInsert);
@@ -90,9 +91,9 @@ private:
 
 } // namespace
 
-bool SelectMarker(QWidget *opener, TLexemImages &lexems, int studyOtdelID, QString &marker)
+bool SelectMarker(TLexemImages &lexems, int studyOtdelID, QString &marker)
 {
-    TfrmMarkerDLG dialog(opener, lexems, studyOtdelID, marker);
+    TfrmMarkerDLG dialog(lexems, studyOtdelID, marker);
     if (dialog.exec() != QDialog::Accepted)
         return false;
     marker = dialog.Marker();

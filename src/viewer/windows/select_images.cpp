@@ -2,22 +2,26 @@
 
 #include "foundation/controls/numeric_edits.h"
 #include "foundation/dialog_layout.h"
+#include "viewer/panels/panel_image.h"
 
 #include <QCheckBox>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QGridLayout>
 #include <QLabel>
+#include <QPointer>
 
-bool SelectImagesDialog(QWidget *opener, int &skip, int &maxCount, bool &fromCurrent)
+void AskAndSelectImages(TPanelImage &panel)
 {
-    QDialog dialog(opener);
+    const QPointer chosen(&panel); // can go meanwhile
+    QDialog dialog;
+    AttachToActiveWindow(dialog);
     dialog.setWindowTitle("Выделение изображений");
     auto *const layout = new QGridLayout(&dialog);
     TEditInteger skipEdit, maxCountEdit;
     for (const auto &[caption, edit, value] :
-         {std::tuple("Количество пропускаемых изображений", &skipEdit, skip),
-          {"Максимальное количество изображений", &maxCountEdit, maxCount}}) {
+         {std::tuple("Количество пропускаемых изображений", &skipEdit, 1),
+          {"Максимальное количество изображений", &maxCountEdit, 0}}) {
         edit->MaxValue = 2'000'000'000;
         edit->SetValue(value);
         const int row = layout->rowCount();
@@ -25,14 +29,9 @@ bool SelectImagesDialog(QWidget *opener, int &skip, int &maxCount, bool &fromCur
         layout->addWidget(edit, row, 1);
     }
     QCheckBox fromCurrentBox("Выделять от текущего изображения");
-    fromCurrentBox.setChecked(fromCurrent);
     layout->addWidget(&fromCurrentBox, layout->rowCount(), 0, 1, 2);
     layout->addWidget(NewOkCancelButtons(dialog), layout->rowCount(), 0, 1, 2);
     layout->setSizeConstraint(QLayout::SetFixedSize);
-    if (dialog.exec() != QDialog::Accepted)
-        return false;
-    skip = skipEdit.Value();
-    maxCount = maxCountEdit.Value();
-    fromCurrent = fromCurrentBox.isChecked();
-    return true;
+    if (dialog.exec() == QDialog::Accepted && chosen)
+        panel.SelectImagesAfterN(skipEdit.Value(), maxCountEdit.Value(), fromCurrentBox.isChecked());
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-class QWidget;
+class TPanelImage;
 
-// For TPanelImage::SelectImagesAfterN: asks how many images lie between two selected ones, how many
-// are selected at most (0: any number), and whether the first one is the current image.
-bool SelectImagesDialog(QWidget *opener, int &skip, int &maxCount, bool &fromCurrent);
+// Asks how many images lie between two selected ones, how many are selected at most (0: any number),
+// and whether the first one is the current image; selects these.
+void AskAndSelectImages(TPanelImage &panel);

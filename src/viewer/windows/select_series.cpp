@@ -1,6 +1,7 @@
 #include "viewer/windows/select_series.h"
 
 #include "foundation/application.h"
+#include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
 #include "foundation/settings_file.h"
 #include "foundation/window_placement.h"
@@ -56,10 +57,10 @@ class TfrmSelectSeriiImages : public QDialog,
                               public IAnalisImageForm,
                               public IPanelImageOwner {
 public:
-    TfrmSelectSeriiImages(QWidget *opener, TIsobrList &images, const TdtmAnalisIMG &dataModule,
-                          QPoint leftTop)
-        : QDialog(opener), FIsobrList(images), FDataModule(dataModule)
+    TfrmSelectSeriiImages(TIsobrList &images, const TdtmAnalisIMG &dataModule, QPoint leftTop)
+        : FIsobrList(images), FDataModule(dataModule)
     {
+        AttachToActiveWindow(*this);
         setWindowTitle(Section);
         FPanels.push_back(new TPanelImage(this, this, this, {.ShowInfoMode = imText}));
         auto *const layout = new QHBoxLayout(this);
@@ -165,10 +166,10 @@ private:
 
 } // namespace
 
-std::optional<TSeriesChoice> SelectSeriiImages(QWidget *opener, TIsobrList &images,
-                                               const TdtmAnalisIMG &dataModule, QPoint leftTop)
+std::optional<TSeriesChoice> SelectSeriiImages(TIsobrList &images, const TdtmAnalisIMG &dataModule,
+                                               QPoint leftTop)
 {
-    TfrmSelectSeriiImages form(opener, images, dataModule, leftTop);
+    TfrmSelectSeriiImages form(images, dataModule, leftTop);
     switch (form.exec()) {
     case mrOk:
         return TSeriesChoice{form.Chosen(), false};

@@ -13,5 +13,5 @@ struct TSeriesChoice {
 
 // Shows the first image of every series, in a window with its corner there, and lets the user select
 // some or take all. Without a value when the user cancels.
-std::optional<TSeriesChoice> SelectSeriiImages(QWidget *opener, TIsobrList &images,
-                                               const TdtmAnalisIMG &dataModule, QPoint leftTop);
+std::optional<TSeriesChoice> SelectSeriiImages(TIsobrList &images, const TdtmAnalisIMG &dataModule,
+                                               QPoint leftTop);

@@ -66,6 +66,6 @@ void TWindowActions::SetMarker()
         return;
     const IProtocolItem study = image->Protocol();
     QString marker = image->DataID().Marker;
-    if (SelectMarker(&FPanels, FLexems, study ? study->ProtocolData().StudyOtdelID : 0, marker))
+    if (SelectMarker(FLexems, study ? study->ProtocolData().StudyOtdelID : 0, marker))
         FPanels.ActivePanel()->SetImageMarker(marker.trimmed().left(MaxMarkerLength));
 }

@@ -37,12 +37,7 @@ void TSeriesMenu::CreateSelectionItems()
         SelectRange("Введите диапазон номеров изображений\r(например: 1/1, 1/3, 2/5 - 2/12)",
                     &TPanelImage::SelectDiapasonImages);
     });
-    add("Выделить через ...", [this] {
-        int skip = 1, maxCount = 0;
-        bool fromCurrent = false;
-        if (SelectImagesDialog(&FPanels, skip, maxCount, fromCurrent))
-            FPanels.ActivePanel()->SelectImagesAfterN(skip, maxCount, fromCurrent);
-    });
+    add("Выделить через ...", [this] { AskAndSelectImages(*FPanels.ActivePanel()); });
     add("Выделить текущую серию", [this] {
         const TImageView *const view = FPanels.ActiveImage();
         const IIsobr image = view ? view->IsobrView() : nullptr;

@@ -27,7 +27,7 @@ TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, bool canEdit, QWidget *parent)
     ConnectHandler(addAction("DICOM заголовок"), &QAction::triggered, this, [this] {
         const TImageView *const view = FPanels.ActiveImage();
         if (const IIsobr image = view ? view->IsobrView() : nullptr)
-            ShowDICOMHeader(&FPanels, *image);
+            ShowDICOMHeader(*image);
     });
     ConnectHandler(addAction("Установка скан-плана"), &QAction::triggered, this,
                    [this] { ChooseScanPlan(FPanels); });

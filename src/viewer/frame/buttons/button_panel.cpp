@@ -112,11 +112,11 @@ TkivArrowButton *NewButton(const char *name, QAction &action, QWidget *parent)
 {
     auto *const button = new TkivArrowButton(parent);
     button->setObjectName(name);
-    button->setDefaultAction(&action);
     QMenu *const menu = action.menu();
+    button->setMenu(menu); // first, for it takes the menu's action, which is this one, off the button
+    button->setDefaultAction(&action);
     if (!menu)
         return button;
-    button->setMenu(menu);
     // The mouse leaves while the menu has it, and the button would stay lit.
     ConnectHandler(
         menu, &QMenu::aboutToHide, button,
