@@ -110,6 +110,36 @@ std::vector<TDensityCount> CountDensities(TIsobr &image, const std::vector<TPoly
     return densities;
 }
 
+TDensitySums::TDensitySums(const TIsobr &film)
+    : FRowSize(film.WidthByte()),
+      FHeight(film.Height()),
+      FBytes(ValueKinds(film) > 0 ? film.BitCount() / 8 : 0)
+{
+    if (!film.IsGrey16())
+        return;
+    const bool isUnsigned = film.DicomHeaderData().PixelRepresentation;
+    for (int i = 0; i <= 0xFFFF; ++i)
+        FDensities.push_back(DensityOf(film, isUnsigned ? i : static_cast<std::int16_t>(i)));
+}
+
+std::int64_t TDensitySums::Of(const std::uint8_t *frame, const std::vector<TPolygonRows::TSpan> &spans) const
+{
+    std::int64_t sum = 0;
+    for (const auto &span : spans) {
+        const std::uint8_t *const row = frame + std::int64_t{FHeight - 1 - span.Y} * FRowSize;
+        const std::uint8_t *pixel = row + std::int64_t{span.Left} * FBytes;
+        for (int x = span.Left; x < span.Right; ++x, pixel += FBytes) {
+            if (FBytes == 2)
+                sum += FDensities[pixel[0] | pixel[1] << 8];
+            else if (FBytes == 1)
+                sum += *pixel;
+            else if (FBytes >= 3)
+                sum += pixel[0] + pixel[1] + pixel[2];
+        }
+    }
+    return sum;
+}
+
 TRegionStatistics CalcRegionStatistics(TIsobr &image, const std::vector<TPolygonRows::TSpan> &spans)
 {
     const std::vector<TDensityCount> densities = CountDensities(image, spans);

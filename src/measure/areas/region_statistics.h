@@ -16,6 +16,18 @@ struct TDensityCount {
 // be in memory.
 std::vector<TDensityCount> CountDensities(TIsobr &image, const std::vector<TPolygonRows::TSpan> &spans);
 
+// The same densities summed up, for one frame after another of a film.
+class TDensitySums {
+public:
+    explicit TDensitySums(const TIsobr &film);
+    // The frame's bits lie like those of the film.
+    std::int64_t Of(const std::uint8_t *frame, const std::vector<TPolygonRows::TSpan> &spans) const;
+
+private:
+    const int FRowSize, FHeight, FBytes; // of a row and of a pixel; no bytes: pixels without densities
+    std::vector<int> FDensities;         // by stored 16-bit value
+};
+
 struct TRegionStatistics {
     std::int64_t ValueCount = 0; // pixels that the image has; without any the rest is 0
     double Density = 0, DensityMin = 0, DensityMax = 0;

@@ -54,6 +54,7 @@ public:
     const TEllipseData &EllipseData() const { return FEllipseData; }
     TRect Bounds() const; // the last points included; of an ellipse a square
 
+    std::vector<TPolygonRows::TSpan> PixelSpans(int width, int height) const; // inside, on such an image
     // The pixels inside. Densities are modality values, of colours the sum of the three parts.
     std::int64_t CountPointImage() const { return Density().Count; }
     std::int64_t PlotnostjSum() const { return Density().Sum; }
@@ -120,7 +121,6 @@ private:
     void ShapeChanged();
     void CalcEllipseData();
     const TDensity &Density() const;
-    std::vector<TPolygonRows::TSpan> PixelSpans(int width, int height) const;
     TAxes EllipseAxesMM() const;
     double Relative(double (TOblastj::*value)() const) const;
 

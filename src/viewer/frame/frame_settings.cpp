@@ -3,6 +3,7 @@
 #include "foundation/settings_file.h"
 #include "image_model/formats/dicom_export.h"
 #include "platform/byte_stream.h"
+#include "viewer/tools/calc_calcinat.h"
 
 #include <algorithm>
 #include <type_traits>
@@ -154,6 +155,7 @@ void TFrameSettings::LoadFrameSettings(const QString &fileName)
     ButtonsVisible = file.ReadSectionValues(ButtonsSection);
     SeriesPanelSize = std::min({std::max(SeriesPanelSize, 40), Width / 2, Height / 2});
     SetFormatExportDicomFiles(FormatExportDicomFiles);
+    CalcinatSettings().LoadConfig(file);
     FLoaded = true;
 }
 
@@ -166,6 +168,7 @@ void TFrameSettings::SaveFrameSettings(const QString &fileName)
     });
     for (const QString &button : std::as_const(ButtonsVisible))
         file.WriteString(ButtonsSection, button.section('=', 0, 0), button.section('=', 1));
+    CalcinatSettings().SaveConfig(file);
 }
 
 void TFrameSettings::SaveImportFolder(const QString &fileName) const
@@ -182,6 +185,7 @@ void TFrameSettings::SetFrameSettingsDefault(const QString &fileName)
         if (use == SavedAndReset)
             this->*setting = defaults.*setting;
     });
+    CalcinatSettings() = {};
     SetFormatExportDicomFiles(FormatExportDicomFiles);
     SaveFrameSettings(fileName);
 }

@@ -27,6 +27,7 @@
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/saving/saving_actions.h"
+#include "viewer/tools/analysis_actions.h"
 #include "viewer/windows/window_actions.h"
 
 #include <QLabel>
@@ -101,6 +102,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FWindowActions = std::make_unique<TWindowActions>(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FIsmerDialog = std::make_unique<TIsmerDialogAction>(*this, FActions, dataModule);
     FKino = std::make_unique<TKinoAction>(*this, dataModule);
+    FAnalysisActions = std::make_unique<TAnalysisActions>(*this, FActions, *FIsmerDialog);
     auto *const images = new QWidget;
     auto *layout = new QVBoxLayout(images);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -125,6 +127,7 @@ TframeAnalisIsobr::~TframeAnalisIsobr()
 {
     StopLoadImages();
     FKino.reset();
+    FAnalysisActions.reset();
     FWindowActions.reset();
     FIsmerDialog.reset();
 }
@@ -145,6 +148,11 @@ void TframeAnalisIsobr::CreatePanels(const TPanelsConfig &layout)
 void TframeAnalisIsobr::CreateButtons(QWidget &images)
 {
     ppmSetup = new TSetupMenu(*FPanelIsobr, FReshim == raRedakt, this);
+    constexpr TDiagnostProtocolType gammaCamera = 5;
+    if (FProtocolType == ptDiagnost && (FReshim == raSmotr || FReshim == raRedakt || FReshim == raNoLoad)
+        && FDataModule.GetDiagnostProtocolType(FDiagnostARM_ID) == gammaCamera)
+        ConnectHandler(ppmSetup->addAction("Оценка неоднородности ГАММА"), &QAction::triggered, this,
+                       [this] { FAnalysisActions->TestGamma(); });
     ConnectHandler(&FActions[actSetup], &QAction::triggered, this,
                    [this] { DropDown(FActions[actSetup], *ppmSetup); });
     ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });

@@ -14,6 +14,7 @@
 #include <mutex>
 
 class QLabel;
+class TAnalysisActions;
 class TDisplayMenus;
 class TExportMenu;
 class TFormMessage;
@@ -157,6 +158,7 @@ private:
     TStatusLine *FStatusLine = nullptr;
     TViewerActions FActions;
     std::unique_ptr<TIsmerDialogAction> FIsmerDialog; // null while the panels are made and deleted
+    std::unique_ptr<TAnalysisActions> FAnalysisActions;
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
     std::unique_ptr<TKinoAction> FKino;
     TSetupMenu *ppmSetup = nullptr;

@@ -69,6 +69,7 @@ constexpr TGestureShape ShapeOf(TModeIsmer mode)
 
 TfrmIsmerDLG::TfrmIsmerDLG(QWidget *parent, const TdtmAnalisIMG &dataModule, IIsmerDLGOwner &owner)
     : QWidget(parent, Qt::Tool | Qt::WindowTitleHint | Qt::WindowCloseButtonHint),
+      FDataModule(dataModule),
       FLexems(dataModule.LexemIMG()),
       FAnalisIsobrForm(owner),
       FRegionValues(new TRegionValuesPanel(this, owner))
@@ -165,10 +166,11 @@ void TfrmIsmerDLG::CreateButtons(QGridLayout &buttons)
     sbtDeleteEtalon =
         addCommand(3, "sbtDeleteEtalon", "calibration_delete", "Удаление эталона", &TDlg::DeleteEtalon);
     FKinoButtons = {
+        addCommand(3, "sbtGammaAnalis", "activity_curves", "Межкадровая обработка", &TDlg::AnalyseCurves),
         addCommand(3, "sbtSummaKino", "frames_sum", "Суммарный кадр в кино", &TDlg::SumFrames),
         addCommand(3, "sbtPrevKino", "frame_previous", "Предыдущий кадр в кино", &TDlg::PreviousFrame),
         addCommand(3, "sbtNextKino", "frame_next", "Следующий кадр в кино", &TDlg::NextFrame)};
-    for (const std::size_t step : {1, 2}) {
+    for (const std::size_t step : {2, 3}) {
         FKinoButtons[step]->setAutoRepeat(true);
         FKinoButtons[step]->setAutoRepeatDelay(200);
         FKinoButtons[step]->setAutoRepeatInterval(50);

@@ -3,6 +3,7 @@
 #include "platform/colors.h"
 #include "viewer/measuring/ismer_dlg_owner.h"
 #include "viewer/measuring/view_gesture.h"
+#include "viewer/tools/vrem_akt.h"
 
 #include <QMenu>
 
@@ -30,7 +31,7 @@ enum TModeIsmer : std::uint8_t {
 
 // The floating window "Измерения". While one of its modes is on, the viewer's mouse draws lines,
 // angles, labels and regions, which all selected images get.
-class TfrmIsmerDLG : public QWidget {
+class TfrmIsmerDLG : public QWidget, private IVremAktOwner {
 public:
     TfrmIsmerDLG(QWidget *parent, const TdtmAnalisIMG &dataModule, IIsmerDLGOwner &owner);
     ~TfrmIsmerDLG() override;
@@ -106,11 +107,19 @@ private:
     std::optional<int> StudyOtdelID() const; // of the active image
 
     // Cine
+    void AnalyseCurves();
+    void AddChartImage(const IIsobr &image) override { FAnalisIsobrForm.AddImageToStudy(image); }
+    std::unique_ptr<TIsobrItemList> GetActiveImages() override
+    {
+        return FAnalisIsobrForm.GetListActiveImages();
+    }
+    QString GetConfigFileName() override;
     void SumFrames();
     void StepFrame(int step);
     void PreviousFrame() { StepFrame(-1); }
     void NextFrame() { StepFrame(1); }
 
+    const TdtmAnalisIMG &FDataModule;
     TLexemImages &FLexems;
     IIsmerDLGOwner &FAnalisIsobrForm;
     TModeIsmer FModeIsmer = miNone;

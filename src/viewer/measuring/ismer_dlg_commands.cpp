@@ -13,6 +13,7 @@
 #include "viewer/measuring/region_export.h"
 #include "viewer/measuring/region_library.h"
 #include "viewer/measuring/region_values.h"
+#include "viewer/module/data_module.h"
 #include "viewer/module/lexem_images.h"
 
 #include <QFileDialog>
@@ -232,6 +233,18 @@ void TfrmIsmerDLG::SumFrames()
     image->CalculateMinMax();
     FAnalisIsobrForm.RepaintImage(image, false);
     ChangeActiveIsobr(image);
+}
+
+void TfrmIsmerDLG::AnalyseCurves()
+{
+    const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
+    if (image && image->IsKino() && !image->KinoLoaded() && image->OblastjList().Count() > 0)
+        TfrmVremAkt(this, *this).exec();
+}
+
+QString TfrmIsmerDLG::GetConfigFileName()
+{
+    return FDataModule.ConfigFileName();
 }
 
 void TfrmIsmerDLG::StepFrame(int step)

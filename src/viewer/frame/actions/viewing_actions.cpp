@@ -8,9 +8,14 @@
 #include "viewer/windows/images_layout.h"
 #include "viewer/windows/select_mpr_mode.h"
 
+#include <array>
 #include <utility>
 
 namespace {
+
+// Besides what every view mode disables.
+constexpr std::array SectorDisables = {actPrimaryImage, actMPR, actShowProtez, actImagesMerge,
+                                       actSelectAreaHighDensity};
 
 void SetIcon(QAction &action, const char *name)
 {
@@ -103,7 +108,7 @@ void TViewingActions::ActiveImageChanged(const IIsobr &image)
         FPanels.SetShowSliceLine(image);
     const bool still = image && !image->Empty() && !image->IsKino();
     FActions.SetDisabled(actSectorViewing, drNoImage, !still && !FActions[actSectorViewing].isChecked());
-    for (const TViewerAction action : {actRotate90, actMirror})
+    for (const TViewerAction action : {actRotate90, actMirror, actSetImageFragment})
         FActions.SetDisabled(action, drNoImage, !still);
     for (const TViewerAction action :
          {actPrimaryImage, actSetNegativPositiv, actCalcOptimWL, actKino, actSetMarker})
@@ -184,7 +189,7 @@ void TViewingActions::SectorViewing(bool checked)
         FPanels.SectorViewingTurnOff();
         ViewModeChanged(false);
         FActions[actSetPanelsRowCol].setToolTip({}); // its text again
-        for (const TViewerAction action : {actPrimaryImage, actMPR, actShowProtez})
+        for (const TViewerAction action : SectorDisables)
             FActions.SetDisabled(action, drViewMode, false);
         return;
     }
@@ -196,7 +201,7 @@ void TViewingActions::SectorViewing(bool checked)
     }
     ViewModeChanged(true);
     FActions[actSetPanelsRowCol].setToolTip("Раскладка изображений");
-    for (const TViewerAction action : {actPrimaryImage, actMPR, actShowProtez})
+    for (const TViewerAction action : SectorDisables)
         FActions.SetDisabled(action, drViewMode, true);
     FPanels.SectorViewingTurnOn(FrameSettings().SectorViewingMode);
 }
@@ -219,7 +224,7 @@ void TViewingActions::ViewModeChanged(bool entered)
     }
     for (const TViewerAction action :
          {actSetImagesRowCol, actFiltr, actSelectSerii, actSliceLine, actSinchroScroll, act3DCursor,
-          actRotate90, actMirror, actSerijaPrior, actSerijaNext, actImagePrior, actImageNext, actSeriiPhase,
-          actImport, actSaveCD, actRefresh, actKino})
+          actRotate90, actMirror, actSetImageFragment, actSerijaPrior, actSerijaNext, actImagePrior,
+          actImageNext, actSeriiPhase, actImport, actSaveCD, actRefresh, actKino})
         FActions.SetDisabled(action, drViewMode, entered);
 }

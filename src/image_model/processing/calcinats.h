@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+class TIsobr;
+
+// Grey values that grow with the density of the tissue, whatever the picture keeps: rows from the
+// top, of Width values each.
+struct TTissueValues {
+    std::vector<std::uint16_t> Values;
+    int Width = 0, Height = 0;
+
+    const std::uint16_t *Row(int y) const { return Values.data() + std::int64_t{y} * Width; }
+};
+// Of still pictures with 16 bits of grey; of others none.
+TTissueValues GetTissueValues(TIsobr &image);
+
+// Which values a breast has, from the frequent values of its picture.
+struct THistorgam {
+    struct TPeak {
+        int Value = 0;
+        std::uint32_t Count = 0;
+    };
+    std::vector<TPeak> Historgam; // the most frequent value in each hundredth of all
+    int BrightnessAverage = 0, BrightnessRange = 0, BrightnessMax = 0;
+
+    void CalculateHistogram16u(std::span<const std::uint16_t> values);
+
+private:
+    void CollectPeaks(std::span<const std::uint32_t> counts);
+    void RemoveNarrowRuns();
+    void FindRange();
+};
+
+// A spot that is brighter than its surroundings, by how much.
+struct TCalcinatItem {
+    int X = 0, Y = 0; // from the top
+    float Brightness = 0;
+};
+using TCalcinatList = std::vector<TCalcinatItem>;
+
+enum TCalcinatMatrix : std::uint8_t { cm5x5, cm7x7 };
+
+// All spots above the threshold, row by row from the bottom up.
+TCalcinatList FindCalcinats(const TTissueValues &tissue, TCalcinatMatrix matrix, int threshold);
+// Of spots that lie nearer to each other than the distance the brightest one stays.
+TCalcinatList MergeCalcinats(TCalcinatList hits, int distance);
