@@ -39,14 +39,14 @@ TfrmSendEMailQueue::TfrmSendEMailQueue(const TdtmAnalisIMG &dataModule, const QS
     cdsProtocols.SetIndexFieldNames("ID");
 
     kivDBGrid1->ReadOnly = kivDBGrid1->RowSelect = true;
-    kivDBGrid1->SetColumns(
-        {{"Status", "Состояние", 12 * fontMetrics().averageCharWidth(), true, Qt::AlignLeft},
-         {"PercentCompletion", "Выполнено, %"},
-         {"PatientName", "ФИО пациента"},
-         {"PatientdateOfBirth", "Дата рождения"},
-         {"StudyDateTime", "Дата иссл."},
-         {"StudyType", "Вид исследования"},
-         {"EmailTo", "Почтовый адрес"}});
+    const int letter = fontMetrics().averageCharWidth();
+    kivDBGrid1->SetColumns({{"Status", "Состояние", 12 * letter, true, Qt::AlignLeft},
+                            {"PercentCompletion", "Выполнено, %"},
+                            {"PatientName", "ФИО пациента", 32 * letter},
+                            {"PatientdateOfBirth", "Дата рождения"},
+                            {"StudyDateTime", "Дата иссл."},
+                            {"StudyType", "Вид исследования"},
+                            {"EmailTo", "Почтовый адрес", 32 * letter}});
     kivDBGrid1->OnGetCellText = [](const TField &field, QString &text) {
         if (field.Name() == "Status")
             text = StatusTexts[field.AsInteger()];
@@ -66,7 +66,7 @@ TfrmSendEMailQueue::TfrmSendEMailQueue(const TdtmAnalisIMG &dataModule, const QS
     layout->addWidget(new QLabel("Список протоколов исследований"));
     layout->addWidget(kivDBGrid1, 1);
     layout->addLayout(buttons);
-    resize(140 * fontMetrics().averageCharWidth(), 24 * fontMetrics().height());
+    resize(165 * letter, 24 * fontMetrics().height());
 
     FSendThread =
         std::make_shared<TEmailSendThread>(dataModule, [this](int id, TEmailStatus status, double percent) {

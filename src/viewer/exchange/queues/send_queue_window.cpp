@@ -44,10 +44,11 @@ TfrmSendDICOMServerControl::TfrmSendDICOMServerControl(const TdtmAnalisIMG &data
     cdsSend.SetIndexFieldNames("ID");
 
     kivDBGrid1->ReadOnly = kivDBGrid1->RowSelect = kivDBGrid1->MultiSelect = true;
+    const int letter = fontMetrics().averageCharWidth();
     kivDBGrid1->SetColumns({{"NumberPP", "№ п/п"},
                             {"Status", "Состояние"},
-                            {"FIO", "ФИО пациента"},
-                            {"DICOMSRV", "Имя DICOM сервера"},
+                            {"FIO", "ФИО пациента", 32 * letter},
+                            {"DICOMSRV", "Имя DICOM сервера", 24 * letter},
                             {"ImageCount", "Количество изображений"},
                             {"ImageSend", "Передано изображений"},
                             {"TimeBeginSend", "Дата, время начала передачи"},
@@ -68,7 +69,7 @@ TfrmSendDICOMServerControl::TfrmSendDICOMServerControl(const TdtmAnalisIMG &data
     auto *const layout = new QVBoxLayout(this);
     layout->addWidget(kivDBGrid1, 1);
     layout->addLayout(buttons);
-    resize(150 * fontMetrics().averageCharWidth(), 24 * fontMetrics().height());
+    resize(175 * letter, 24 * fontMetrics().height());
 
     FSendThread =
         std::make_shared<TSendThread>(static_cast<ISendThreadOwner &>(*this), FMyAETitle,
