@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr const char *Planes[] = {"Axial", "Sagital", "Coronary"}; // by TPanelTypeMPR
+constexpr const char *Planes[] = {"Ax", "Sag", "Cor"}; // by TPanelTypeMPR
 constexpr int Frame = 4, Gap = 2;
 
 // Six pictures, one below the other.
