@@ -92,11 +92,30 @@ TDicomDrawObject *TDicomDrawObjects::FindByObjectName(std::string_view name) con
 void TDicomDrawObjects::RemoveAll()
 {
     Modify |= !FList.empty();
+    Deselect();
     FList.clear();
+}
+
+void TDicomDrawObjects::Deselect()
+{
+    FNewDrawObject = nullptr;
+    FObjectInserting = false;
+    FDrag = {};
+}
+
+void TDicomDrawObjects::RemoveSelectedDrawObject()
+{
+    if (!FNewDrawObject)
+        return;
+    Modify = true;
+    std::erase_if(FList, [this](const auto &object) { return object.get() == FNewDrawObject; });
+    Deselect();
 }
 
 void TDicomDrawObjects::RemoveKind(TLeaderMouserInspect kind)
 {
+    if (FNewDrawObject && FNewDrawObject->Kind() == kind)
+        Deselect();
     if (std::erase_if(FList, [kind](const auto &object) { return object->Kind() == kind; }) > 0)
         Modify = true;
 }

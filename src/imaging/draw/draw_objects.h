@@ -16,6 +16,7 @@ class TDicomDrawObjects;
 class TDicomImage;
 class TDrawTarget;
 class TVitexObject;
+class QPainter;
 
 // What an image says about the letters on it; their size follows the picture's.
 struct TOverlayFont {
@@ -26,6 +27,16 @@ struct TOverlayFont {
 struct TRegionStatistics {
     double AV = 0, SD = 0; // mean and standard deviation of the pixels' values
     double AR = 0;         // square centimetres
+};
+
+// What the mouse has hold of: the whole object, a point (-1 = its text), or for boxes also
+// the corner (0 = x of the first and y of the second point, 1 = the other) and an edge
+// (0 and 2 = across at the first and second point, 3 and 1 = upright there).
+enum TCineDragState : std::uint8_t { cdsNone, cdsMove, cdsSizePoint, cdsSizePoint1, cdsSizeLine };
+struct TDragHit {
+    TCineDragState State = cdsNone;
+    int Index = 0;
+    bool operator==(const TDragHit &) const = default;
 };
 
 // One annotation on an image. Its points are pixels of the image as it was before it was
@@ -50,6 +61,10 @@ public:
     TPoint ScreenTextPoint() const;
     TRect Rect() const;                  // around all points, in whole pixels
     bool IsNearLine(int x, int y) const; // within 3 pixels of the line between the first two points
+
+    TDragHit HitTest(TPoint mouse) const; // on the screen
+    void Drag(TDragHit hit, TPointF step);
+    Qt::CursorShape CursorFor(TDragHit hit) const;
 
     // Lengths and areas in centimetres, or lengths in millimetres with that ruler unit.
     double CalcLength() const;
@@ -90,6 +105,8 @@ private:
     TPosition At(int index) const;
     double Distance(int from, int to) const;
     double LengthUnit() const;
+    TPoint ScreenCorner(int x, int y) const; // of a box, with these points' x and y
+    bool IsUnder(TPoint mouse) const;
 
     TDicomDrawObjects &FParent;
     const TLeaderMouserInspect FKind;
@@ -114,6 +131,21 @@ public:
     void RemoveKind(TLeaderMouserInspect kind);
     void CopyFrom(const TDicomDrawObjects &source, int frameIndex); // of one frame, to frame 0
 
+    // Making and changing objects with the mouse, in screen pixels. A tool makes objects of its
+    // kind, ldmiNone selects and drags them. MouseDown and MouseUp answer false, MouseMove true,
+    // for what making an object has used up. The view shows Cursor and DrawRubberBand.
+    TLeaderMouserInspect LeaderMouserInspect() const { return FLeaderMouserInspect; }
+    void SetLeaderMouserInspect(TLeaderMouserInspect value);
+    bool MouseDown(Qt::MouseButton button, TPoint mouse, int frameIndex);
+    bool MouseMove(TPoint mouse);
+    bool MouseUp(Qt::MouseButton button, TPoint mouse);
+    void DrawRubberBand(QPainter &canvas) const;
+    Qt::CursorShape Cursor() const { return FCursor; }
+    TDicomDrawObject *NewDrawObject() const { return FNewDrawObject; } // selected, or being made
+    bool ObjectInserting() const { return FObjectInserting; }
+    void RemoveSelectedDrawObject();
+    std::function<QString()> OnAskText; // for a new text or arrow
+
     // As graphic annotations of a presentation state. They lie on the pixels that the data
     // set holds now. Of a state for several images only the items for this one are read.
     using TFilter = std::function<bool(const TDicomAttributes &item)>;
@@ -131,8 +163,20 @@ public:
     bool Modify = false;
 
 private:
+    void Deselect();
+    void DragTo(TPoint mouse, TDragHit hit);
+    void AddPointAt(TPoint mouse);
+    void AddLastPoint();
+    void CloseContour(TPoint mouse);
+    void FinishContour();
+
     TDicomImage &FOwnImageData;
     std::vector<std::unique_ptr<TDicomDrawObject>> FList;
-    TDicomDrawObject *FNewDrawObject = nullptr; // selected, or being made
+    TDicomDrawObject *FNewDrawObject = nullptr;
+    TLeaderMouserInspect FLeaderMouserInspect = ldmiNone;
+    bool FObjectInserting = false;
+    TDragHit FDrag;
+    TPoint FMouseMovePoint;
+    Qt::CursorShape FCursor = Qt::ArrowCursor;
     TDicomDrawObjectLabelPosition FLabelPosition = dlmStartPoint;
 };
