@@ -156,6 +156,8 @@ TEST_F(Datasets, DrawSlicesOnTheScout)
     EXPECT_EQ(line.Point(0).Y, line.Point(1).Y);
     EXPECT_EQ(std::abs(line.Point(0).X - line.Point(1).X), PictureWidth - 4);
 
+    List.SetLabelPosition(dlmEndPoint);
+    EXPECT_EQ(line.LabelPosition, dlmEndPoint);
     List.ScanTopoDataset(true);
     EXPECT_EQ(lines.GetCount(), 4); // all but the parallel one
     List.SetAutoShowReffrenceLine(false);

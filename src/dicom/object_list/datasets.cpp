@@ -53,6 +53,8 @@ TDicomDataset &TDicomDatasets::Insert(int index, std::unique_ptr<TDicomDataset> 
         added.Attributes().SetBufferLength(BufferLength);
     FDatasetList.insert(FDatasetList.begin() + std::clamp<std::ptrdiff_t>(index, 0, std::ssize(FDatasetList)),
                         std::move(dataset));
+    if (TDicomImage *image = FLabelPosition != dlmStartPoint ? added.Attributes().ImageData() : nullptr)
+        image->DrawObjects().SetLabelPosition(FLabelPosition);
     DoDatasetChange();
     BuildSeriesList();
     if (FAutoShowReffrenceLine)
@@ -282,6 +284,14 @@ void TDicomDatasets::SetPresentationSates(const TDicomDatasets &states)
             }
         }
     }
+}
+
+void TDicomDatasets::SetLabelPosition(TDicomDrawObjectLabelPosition value)
+{
+    FLabelPosition = value;
+    for (const auto &dataset : FDatasetList)
+        if (TDicomImage *image = dataset->Attributes().ImageData())
+            image->DrawObjects().SetLabelPosition(value);
 }
 
 void TDicomDatasets::SetOnlyViewMultiSelected2(bool value)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "dicom/dataset.h"
+#include "imaging/draw/draw_object_kinds.h"
 #include "platform/geometry2d.h"
 
 class QPainter;
@@ -65,7 +66,8 @@ public:
     void SetPresentationSates(const TDicomDatasets &states);               // each to the image that it names
     bool OnlyViewMultiSelected2() const { return FOnlyViewMultiSelected2; }
     void SetOnlyViewMultiSelected2(bool value);
-    TDicomImageBufferLength BufferLength = dibl16Bit; // of objects added from now on
+    void SetLabelPosition(TDicomDrawObjectLabelPosition value); // of what annotations measure
+    TDicomImageBufferLength BufferLength = dibl16Bit;           // of objects added from now on
 
     // Into the cells of a grid, row by row from cell `index` on, which then is the next free one.
     void PrintImages(QPainter &canvas, const TRect &area, int &index, int columns, int rows,
@@ -106,4 +108,5 @@ private:
     std::string FModility;
     bool FOnlyViewMultiSelected2 = false;
     bool FAutoShowReffrenceLine = false;
+    TDicomDrawObjectLabelPosition FLabelPosition = dlmStartPoint;
 };

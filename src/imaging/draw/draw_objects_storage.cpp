@@ -44,6 +44,21 @@ TDicomAttributes *FirstItem(const TDicomAttributes &item, std::uint16_t element)
     return sequence ? sequence->GetAttributes(0) : nullptr;
 }
 
+// The part of the image that a state shows: coordinates in units of the display go from 0 to 1
+// across it.
+TRectF ShownArea(const TDicomAttributes &state, const TDicomDrawObjects::TFilter &isForImage, TRectF whole)
+{
+    const TDicomAttribute *areas = state.GetItem(0x0070, 0x005A);
+    for (int i = 0; areas && areas->GetAttributes(i); ++i) {
+        const TDicomAttributes &area = *areas->GetAttributes(i);
+        if ((isForImage && !isForImage(area)) || !HasValue(area, 0x0052) || !HasValue(area, 0x0053))
+            continue;
+        const TPointF first = ReadPoints(area, 0x0052, 1).front(), last = ReadPoints(area, 0x0053, 1).front();
+        return {first.X - 1, first.Y - 1, last.X, last.Y}; // pixels count from 1 there
+    }
+    return whole;
+}
+
 void SaveText(const TDicomDrawObject &object, const TPoints &points, TDicomAttributes &item)
 {
     item.AddVariant(0x0070, 0x0003, "PIXEL");
@@ -105,6 +120,9 @@ void TDicomDrawObjects::LoadAll(const TDicomAttributes &state, const TFilter &is
     constexpr int mostPoints = 65535; // of an element with 16 bits
     RemoveAll();
     const TCoodZoom cood = FOwnImageData.ImageCood();
+    const TRectF shown = ShownArea(
+        state, isForImage,
+        {0, 0, static_cast<float>(FOwnImageData.Width()), static_cast<float>(FOwnImageData.Height())});
     const auto add = [&](TLeaderMouserInspect kind, const TDicomAttributes &from,
                          const TPoints &points) -> TDicomDrawObject * {
         // What lies nowhere would be measured somewhere.
@@ -118,6 +136,14 @@ void TDicomDrawObjects::LoadAll(const TDicomAttributes &state, const TFilter &is
         }
         return &object;
     };
+    const auto read = [&](const TDicomAttributes &item, std::uint16_t element, int count,
+                          std::uint16_t units) {
+        TPoints points = ReadPoints(item, element, count);
+        if (item.GetString(0x0070, units) == "DISPLAY")
+            for (TPointF &point : points)
+                point = {shown.Left + point.X * shown.Width(), shown.Top + point.Y * shown.Height()};
+        return points;
+    };
 
     const TDicomAttribute *annotations = state.GetItem(0x0070, 0x0001);
     for (int i = 0; annotations && annotations->GetAttributes(i); ++i) {
@@ -126,20 +152,24 @@ void TDicomDrawObjects::LoadAll(const TDicomAttributes &state, const TFilter &is
             continue;
         TDicomDrawObject *object = nullptr;
         if (const TDicomAttributes *text = FirstItem(item, 0x0008)) {
+            // Others may give a place for the text instead of a box.
+            const bool hasBox = HasValue(*text, 0x0010);
+            const std::uint16_t units = hasBox ? 0x0003 : 0x0004;
             object = add(ldmiText, *text,
-                         {ReadPoints(*text, 0x0010, 1).front(), ReadPoints(*text, 0x0011, 1).front()});
+                         {read(*text, hasBox ? 0x0010 : 0x0014, 1, units).front(),
+                          read(*text, hasBox ? 0x0011 : 0x0014, 1, units).front()});
         } else if (const TDicomAttributes *graphic = FirstItem(item, 0x0009)) {
             const std::string type = graphic->GetString(0x0070, 0x0023);
             const TLeaderMouserInspect kind = KindOfGraphicType(TrimControlChars(type));
             if (kind == ldmiNone)
                 continue;
             const int count = std::clamp(graphic->getInteger(0x0070, 0x0021), 0, mostPoints);
-            object = add(kind, *graphic, ReadPoints(*graphic, 0x0022, count));
+            object = add(kind, *graphic, read(*graphic, 0x0022, count, 0x0005));
             if (!object)
                 continue;
             object->PlaceText();
             if (HasValue(*graphic, 0x0014))
-                object->TextPoint = cood.TurnBack(ReadPoints(*graphic, 0x0014, 1).front());
+                object->TextPoint = cood.TurnBack(read(*graphic, 0x0014, 1, 0x0005).front());
             if (OnAfterNewDrawObject)
                 OnAfterNewDrawObject(*object);
         }
