@@ -8,8 +8,8 @@
 #include "support/dialog_answers.h"
 #include "support/host_database.h"
 #include "support/input.h"
-#include "viewer/frame/actions/ismer_dialog_action.h"
 #include "viewer/measuring/calibration.h"
+#include "viewer/measuring/ismer_dlg.h"
 #include "viewer/measuring/kino_sum.h"
 #include "viewer/measuring/region_export.h"
 #include "viewer/measuring/region_library.h"
@@ -269,7 +269,7 @@ TEST_F(MeasurementDialog, TakesNewImagesIntoTheStudy)
     const auto image = std::make_shared<TIsobr>();
     ASSERT_TRUE(image->CreateIsobrBuffer(8, 8, 8));
     std::fill_n(image->BitsPtr(), image->SizeIsobr(), std::uint8_t{77});
-    TIsmerDialogAction(Frame(), Frame().Actions(), DataModule).AddImageToStudy(image);
+    Frame().AddNewImage(image, NowDateTime());
     EXPECT_EQ(Frame().Images().Count(), count + 1);
     EXPECT_EQ(image->DataID().NumberIsobr, last + 1);
     EXPECT_EQ(image->Protocol(), Image()->Protocol());

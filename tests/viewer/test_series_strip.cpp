@@ -105,6 +105,38 @@ TEST_F(SeriesStrip, MarksTheSeriesOfTheActiveImage)
     }
 }
 
+TEST_F(SeriesStrip, ShowsThePatientsNameAboveTheFirstSeries)
+{
+    const TStudyPanel &study = *Find<TStudyPanel>().front();
+    const auto show = [&](const TSeriesPanel &series) {
+        Area().ImagePanels()[0]->AssignImageList(Frame().Images(), {series.SeriesID()}, false);
+        return study.mapTo(&Strip(), QPoint()).y();
+    };
+    for (int height = 600; height > 250; height -= 35) {
+        Window->resize(900, height);
+        QCoreApplication::processEvents();
+        ASSERT_LT(show(*study.Series().back()), 0);
+        EXPECT_EQ(show(*study.Series().front()), 0) << height;
+    }
+}
+
+TEST_F(SeriesStrip, TheMenuOfAnImageHidesIt)
+{
+    QMenu &menu = *Frame().GetSelectPopupMenu(&Panel());
+    const auto items = menu.actions();
+    QAction &item = **std::ranges::find(items, QString("Панель серий изображений"), &QAction::text);
+    menu.popup({});
+    EXPECT_TRUE(item.isChecked());
+    item.trigger();
+    menu.close();
+    EXPECT_TRUE(Find<TfrmSelectSeriiNew>().empty());
+    menu.popup({});
+    EXPECT_FALSE(item.isChecked());
+    item.trigger();
+    menu.close();
+    EXPECT_FALSE(Find<TfrmSelectSeriiNew>().empty());
+}
+
 TEST_F(SeriesStrip, FoldsItsStudies)
 {
     const TStudyPanel &study = *Find<TStudyPanel>().front();

@@ -44,10 +44,10 @@ void MakeFolder(const QString &folder)
 }
 
 // An empty one of the user's. Empty text: none.
-QString ChooseEmptyFolder(TPanelImage &panel)
+QString ChooseEmptyFolder(QWidget &opener)
 {
     const QString chosen =
-        QFileDialog::getExistingDirectory(panel.window(), "Папка для записи исследований на CD/DVD");
+        QFileDialog::getExistingDirectory(opener.window(), "Папка для записи исследований на CD/DVD");
     if (chosen.isEmpty() || QDir(chosen).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
         return chosen;
     QString folder = chosen + '/' + FolderName;
@@ -61,7 +61,12 @@ QString ChooseEmptyFolder(TPanelImage &panel)
 
 void SaveImagesToCD(TPanelImage &panel, TLexemImages &lexems, const QByteArray &protocolDocument)
 {
-    const std::vector<IIsobr> images = ImagesForDisc(panel);
+    SaveImagesToCD(panel, ImagesForDisc(panel), lexems, protocolDocument);
+}
+
+void SaveImagesToCD(QWidget &opener, const std::vector<IIsobr> &images, TLexemImages &lexems,
+                    const QByteArray &protocolDocument)
+{
     if (images.empty())
         return;
     if (DiscWriter().IsRunning()) {
@@ -73,7 +78,7 @@ void SaveImagesToCD(TPanelImage &panel, TLexemImages &lexems, const QByteArray &
     QString program = FindProgramBeside("hxDiskRecorder");
     if (program.isEmpty())
         program = FindProgramBeside("zulCDWriter");
-    const QString folder = program.isEmpty() ? ChooseEmptyFolder(panel) : DataFolder() + '/' + FolderName;
+    const QString folder = program.isEmpty() ? ChooseEmptyFolder(opener) : DataFolder() + '/' + FolderName;
     if (folder.isEmpty())
         return;
     if (!program.isEmpty()) {

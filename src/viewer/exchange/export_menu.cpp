@@ -49,6 +49,7 @@ void TExportMenu::ExportToFiles()
         return;
     lastFolder = dialog.directory().absolutePath();
     filter = static_cast<int>(SaveFilters.indexOf(dialog.selectedNameFilter())) + 1;
+    FFrame.CloseKino(); // its film may look like something else there
     if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
         ExportImages(*panel, dialog.selectedFiles().front());
 }
@@ -58,7 +59,10 @@ void TExportMenu::ExportToDICOMDIR()
     if (!IsLoaded())
         return;
     const QString folder = QFileDialog::getExistingDirectory(&FFrame, "Выбор папки DICOMDIR");
-    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel(); panel && !folder.isEmpty())
+    if (folder.isEmpty())
+        return;
+    FFrame.CloseKino();
+    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
         SaveImagesDICOMDIR(*panel, folder);
 }
 
@@ -66,6 +70,7 @@ void TExportMenu::SaveCD()
 {
     if (!IsLoaded())
         return;
+    FFrame.CloseKino();
     if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
         SaveImagesToCD(*panel, FFrame.DataModule().LexemIMG(), {});
 }
@@ -74,6 +79,7 @@ void TExportMenu::SendToDICOMServer()
 {
     if (!IsLoaded())
         return;
+    FFrame.CloseKino();
     if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
         ExportImagesToDICOMServer(*panel, FFrame.DataModule());
 }

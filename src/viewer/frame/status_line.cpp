@@ -102,11 +102,14 @@ TStatusLine::TStatusLine(QWidget *parent)
     layout->addWidget(FPalette, 1);
 }
 
-void TStatusLine::ShowPixel(int x, int y, const QString &value)
+void TStatusLine::ShowPixel(TIsobr &image, TPoint pixel)
 {
-    FX->setText(QString::number(x));
-    FY->setText(QString::number(y));
-    FValue->setText(value);
+    const int value = image.GetPixels(pixel.X, pixel.Y);
+    FX->setText(QString::number(pixel.X));
+    FY->setText(QString::number(pixel.Y));
+    FValue->setText(image.BitCount() <= 16
+                        ? QString::number(value)
+                        : QString::asprintf("%d:%d:%d", value >> 16 & 0xFF, value >> 8 & 0xFF, value & 0xFF));
 }
 
 void TStatusLine::ClearPixel()

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "image_model/image/image_types.h"
+#include "image_model/image/isobr.h"
 
 #include <QWidget>
 
@@ -13,7 +13,7 @@ class TStatusLine : public QWidget {
 public:
     explicit TStatusLine(QWidget *parent);
 
-    void ShowPixel(int x, int y, const QString &value);
+    void ShowPixel(TIsobr &image, TPoint pixel); // of the image
     void ClearPixel();
     void ShowPalette(TPaletteType palette); // tpCustom: plain grey
 

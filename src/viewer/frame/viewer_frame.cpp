@@ -90,7 +90,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FPrintActions = new TPrintActions(FActions, *FPanelIsobr, dataModule,
                                       mode == raImageViewer ? QString() : dataModule.ConfigFileName(),
                                       FProtocolIsslDataList, FProtocolType);
-    ppmSelect = new TSeriesMenu(*FPanelIsobr, true);
+    ppmSelect = new TSeriesMenu(*FPanelIsobr, &FActions[actSelectSerii]);
     CreateSeriesStrip();
     FReportAction =
         new TReportAction(*this, FActions, mode == raImageViewer ? QString() : dataModule.ConfigFileName());
@@ -100,7 +100,9 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
         FActions[action].setVisible(dataModule.HasHost()
                                     && (mode == raSmotr || mode == raRedakt || mode == raNoLoad));
     FWindowActions = std::make_unique<TWindowActions>(FActions, *FPanelIsobr, dataModule.LexemIMG());
-    FIsmerDialog = std::make_unique<TIsmerDialogAction>(*this, FActions, dataModule);
+    FIsmerDialog = std::make_unique<TIsmerDialogAction>(*this, *FPanelIsobr, FActions[actIsmerOLD],
+                                                        FActions.MouseTools(), dataModule);
+    FIsmerDialog->OnNewImage = [this](const IIsobr &image) { AddNewImage(image, NowDateTime()); };
     FKino = std::make_unique<TKinoAction>(*this, dataModule);
     FAnalysisActions = std::make_unique<TAnalysisActions>(*this, FActions, *FIsmerDialog);
     auto *const images = new QWidget;
@@ -382,15 +384,7 @@ void TframeAnalisIsobr::ShowPixelValue(int x, int y, TImageView *view)
     const TIsobrPanelData *data = view->IsobrData();
     if (!image || image->Empty() || data->ImageViewArea.Zoom <= 0)
         return;
-    const double zoom = data->ImageViewArea.Zoom;
-    const TImageCanvasPos pos = TImageView::GetImageCanvasPos(data->ImageViewArea.ImageViewPos, zoom);
-    const TPoint pixel =
-        PointFToPoint(CanvasToImagePosF({static_cast<float>(x), static_cast<float>(y)}, pos, zoom));
-    if (!TRect{0, 0, image->Width(), image->Height()}.Contains(pixel))
-        return;
-    const int value = image->GetPixels(pixel.X, pixel.Y);
-    FStatusLine->ShowPixel(pixel.X, pixel.Y,
-                           image->BitCount() <= 16 ? QString::number(value)
-                                                   : QString::asprintf("%d:%d:%d", value >> 16 & 0xFF,
-                                                                       value >> 8 & 0xFF, value & 0xFF));
+    const TPoint pixel = view->ImagePixelAt({x, y});
+    if (TRect{0, 0, image->Width(), image->Height()}.Contains(pixel))
+        FStatusLine->ShowPixel(*image, pixel);
 }

@@ -35,7 +35,7 @@ void TframeAnalisIsobr::CreateSeriesStrip()
                    [this](bool on) { frmSelectSerii->setVisible(on); });
     frmSelectSerii->setVisible(settings.SeriesPanelVisible);
     FActions[actSelectSerii].setChecked(settings.SeriesPanelVisible);
-    FActions[actSelectSerii].setMenu(new TSeriesMenu(*FPanelIsobr, false));
+    FActions[actSelectSerii].setMenu(new TSeriesMenu(*FPanelIsobr));
 }
 
 void TframeAnalisIsobr::CreateSeriesStripMenus()

@@ -4,6 +4,7 @@
 #include "viewer/exchange/queues/email_queue_window.h"
 #include "viewer/exchange/queues/send_dicom_server.h"
 #include "viewer/exchange/queues/send_konsultant.h"
+#include "viewer/fluoro/fluorograph_frame.h"
 #include "viewer/frame/analysis_window.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/module/local_images_setup.h"
@@ -88,10 +89,13 @@ void TAnalisImagesModule::CloseDataSets()
     ReferenceTables().CloseDataSets();
 }
 
-IFrameFluorograph *TAnalisImagesModule::CreateFluorographFrame(QWidget *, const TImagesProtocolIDList &,
-                                                               IFrameFluorographOwner &, bool)
+IFrameFluorograph *TAnalisImagesModule::CreateFluorographFrame(QWidget *parent,
+                                                               const TImagesProtocolIDList &protocols,
+                                                               IFrameFluorographOwner &owner, bool)
 {
-    RaiseUnavailable();
+    auto *frame = new TfrmAnalisImageFlu(parent, *this, protocols, owner);
+    AddWindow(frame);
+    return frame;
 }
 
 void TAnalisImagesModule::ShowDICOMPrint()

@@ -178,6 +178,13 @@ TRectF TImageView::GetImageAreaRect() const
     return ImageArea(GetViewRect());
 }
 
+TPoint TImageView::ImagePixelAt(QPoint pos) const
+{
+    const TImageViewArea &area = FItem->IsobrPanelData.ImageViewArea;
+    return PointFToPoint(CanvasToImagePosF({static_cast<float>(pos.x()), static_cast<float>(pos.y())},
+                                           GetImageCanvasPos(area.ImageViewPos, area.Zoom), area.Zoom));
+}
+
 QRect TImageView::GetSelectMarkRect() const
 {
     const QRect view = GetViewRect();

@@ -48,6 +48,7 @@ public:
     void RepaintFrame();          // only the active or selected state has
     QRect GetViewRect() const;    // without the bar for the frames of a cine image
     TRectF GetImageAreaRect() const;
+    TPoint ImagePixelAt(QPoint pos) const; // can lie beside the image; the view has one
     QRect GetSelectMarkRect() const;
     TImagingParams ImagingParams() const;
     TOverlayViewParams GetOverlayViewParams() const;

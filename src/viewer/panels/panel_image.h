@@ -66,7 +66,11 @@ public:
     // while the owner's form has them synchronised.
     int ScrollPos() const; // the item in the first view
     virtual void ScrollImages(int scrollPos, bool scrollSinchroDisabled = false);
-    virtual void UpdateScrollBar(int scrollPos);              // after the list has changed; the views stay
+    virtual void UpdateScrollBar(int scrollPos); // after the list has changed; the views stay
+    // The view that shows the image becomes the active one. Images that are not shown are
+    // scrolled to; those of other panels change nothing.
+    void ActivateImage(const IIsobr &image);
+    void ScrollToImage(const IIsobr &image); // into the first view, unless the list ends before
     void CombineScrollSincro(const ThxPoint3D &baseSlicePos); // goes there
     void StartScrollSincro(const ThxPoint3D &baseSlicePos);   // keeps its distance from there
     void ScrollToNearestSlice(const ThxPoint3D &point);
@@ -127,6 +131,8 @@ public:
     void DeleteImageOverlayALL(const IIsobr &image, bool selected);
 
     // Selection
+    // Every item becomes what is answered for it; without an answer it stays.
+    void SelectItems(const std::function<std::optional<bool>(int, TIsobr &)> &isSelected);
     void SelectAllImages(bool select);
     void SelectVisibleImages();
     void SelectImages1_2();
@@ -169,8 +175,7 @@ private:
     void ScrollToItem(int index, const TImageView *view); // so that this view shows it
     void AssignViews(bool fromLast);                      // from the scroll position on
     void AddImages(const TIsobrItemList &list);           // of all series or those of the filter
-    void SelectItems(const std::function<std::optional<bool>(int, TIsobr &)> &isSelected);
-    std::vector<TPanelImage *> AllPanels(); // this one first
+    std::vector<TPanelImage *> AllPanels();               // this one first
     void ChangeActiveImages(const std::function<void(TIsobr &)> &change, const TItemCommand &show,
                             TCommandReach reach = ActiveItems);
     void RepaintFrames();

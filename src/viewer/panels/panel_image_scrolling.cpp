@@ -68,6 +68,22 @@ void TPanelImage::AssignViews(bool fromLast)
     }
 }
 
+void TPanelImage::ScrollToImage(const IIsobr &image)
+{
+    for (int i = 0; i < FIsobrListPanel.Count(); ++i)
+        if (FIsobrListPanel.Items(i)->Isobr == image)
+            return ScrollImages(i, true);
+}
+
+void TPanelImage::ActivateImage(const IIsobr &image)
+{
+    const auto find = [&] { return std::ranges::find(FImageView, image, &TImageView::IsobrView); };
+    if (find() == FImageView.end())
+        ScrollToImage(image);
+    if (const auto view = find(); view != FImageView.end())
+        (*view)->SetActive(true);
+}
+
 void TPanelImage::CombineScrollSincro(const ThxPoint3D &baseSlicePos)
 {
     FDeltaBetweenSliceAndBaseSlice = {};

@@ -44,14 +44,8 @@ void ExportImagesToDICOMServer(TPanelImage &panel, const TdtmAnalisIMG &dataModu
     ExecuteSendDICOMServer(dataModule, WriteImages(ActiveImages(panel)));
 }
 
-void ExportImagesToKonsultServer(TPanelImage &panel, const TdtmAnalisIMG &dataModule)
+void ExportImagesToKonsultServer(const std::vector<IIsobr> &images, const TdtmAnalisIMG &dataModule)
 {
-    std::vector<IIsobr> images;
-    if (panel.ActiveImage() && panel.ActiveImage()->Selected())
-        images = ActiveImages(panel);
-    else
-        for (int i = 0; i < panel.IsobrListPanel().Count(); ++i)
-            images.push_back(panel.IsobrListPanel().Items(i)->Isobr);
     if (!images.empty())
         ExecuteSendKonsultant(dataModule, WriteImages(images));
 }

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "image_model/image/isobr.h"
+
 class TdtmAnalisIMG;
 class TPanelImage;
 
-// Send copies of the panel's selected images, or of the active one, as DICOM files.
+// Both send copies, as DICOM files: of the panel's selected images or of the active one, and of
+// those that the caller names.
 void ExportImagesToDICOMServer(TPanelImage &panel, const TdtmAnalisIMG &dataModule);
-// Without a selection it takes every image of the panel.
-void ExportImagesToKonsultServer(TPanelImage &panel, const TdtmAnalisIMG &dataModule);
+void ExportImagesToKonsultServer(const std::vector<IIsobr> &images, const TdtmAnalisIMG &dataModule);

@@ -100,12 +100,6 @@ QAction *TViewerActions::Find(const QString &name) const
     return found == FActions.end() ? nullptr : *found;
 }
 
-void TViewerActions::UncheckMouseTools() const
-{
-    if (QAction *const tool = FMouseTools->checkedAction())
-        tool->setChecked(false);
-}
-
 void TViewerActions::SetDisabled(TViewerAction action, TDisablingReason reason, bool value)
 {
     std::uint8_t &reasons = FDisablingReasons[action];

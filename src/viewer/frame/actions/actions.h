@@ -76,7 +76,7 @@ public:
 
     QAction &operator[](TViewerAction action) const { return *FActions[action]; }
     QAction *Find(const QString &name) const; // null: the window does not have it
-    void UncheckMouseTools() const;
+    QActionGroup &MouseTools() const { return *FMouseTools; }
     void SetDisabled(TViewerAction action, TDisablingReason reason, bool value);
 
 private:

@@ -4,27 +4,27 @@
 #include "foundation/window_placement.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
-#include "viewer/frame/viewer_frame.h"
+#include "viewer/panels/viewing_area.h"
 
-TIsmerDialogAction::TIsmerDialogAction(TframeAnalisIsobr &frame, const TViewerActions &actions,
-                                       const TdtmAnalisIMG &dataModule)
-    : FFrame(frame), FActions(actions), FDataModule(dataModule)
+#include <QActionGroup>
+
+TIsmerDialogAction::TIsmerDialogAction(QWidget &frame, TfrmPanelImageAll &panels, QAction &open,
+                                       QActionGroup &mouseTools, const TdtmAnalisIMG &dataModule)
+    : FFrame(frame), FPanels(panels), FOpen(open), FMouseTools(mouseTools), FDataModule(dataModule)
 {
-    ConnectHandler(&actions[actIsmerOLD], &QAction::toggled, this, [this](bool on) {
+    ConnectHandler(&open, &QAction::toggled, this, [this](bool on) {
         if (on)
             Open();
         else
             delete FIsmerForm;
     });
     // The mouse can do one thing at a time.
-    for (int i = 0; i < ViewerActionCount; ++i) {
-        const QAction &action = actions[static_cast<TViewerAction>(i)];
-        if (action.actionGroup())
-            ConnectHandler(&action, &QAction::toggled, this, [this](bool on) {
-                if (on && FIsmerForm)
-                    FIsmerForm->CancelIsmer();
-            });
-    }
+    const auto tools = mouseTools.actions();
+    for (const QAction *tool : tools)
+        ConnectHandler(tool, &QAction::toggled, this, [this](bool on) {
+            if (on && FIsmerForm)
+                FIsmerForm->CancelIsmer();
+        });
 }
 
 TIsmerDialogAction::~TIsmerDialogAction()
@@ -36,7 +36,8 @@ void TIsmerDialogAction::Open()
 {
     FIsmerForm = new TfrmIsmerDLG(&FFrame, FDataModule, *this);
     FIsmerForm->adjustSize();
-    const QPoint corner = FFrame.mapToGlobal(QPoint(FFrame.width() - FIsmerForm->width(), 0));
+    const QPoint corner =
+        FFrame.mapToGlobal(QPoint(FFrame.width() - (OpensBeside ? 0 : FIsmerForm->width()), 0));
     FIsmerForm->move(KeepPosInWorkArea(corner, FIsmerForm->size()));
     FIsmerForm->show();
 }
@@ -44,12 +45,12 @@ void TIsmerDialogAction::Open()
 void TIsmerDialogAction::IsmerFormClosed()
 {
     FIsmerForm = nullptr;
-    FActions[actIsmerOLD].setChecked(false);
+    FOpen.setChecked(false);
 }
 
 IIsobr TIsmerDialogAction::GetActiveIsobr()
 {
-    const TImageView *view = FFrame.ImagesPanel().ActiveImage();
+    const TImageView *view = FPanels.ActiveImage();
     return view ? view->IsobrView() : nullptr;
 }
 
@@ -61,14 +62,14 @@ std::unique_ptr<TIsobrItemList> TIsmerDialogAction::GetListActiveImages()
 
 void TIsmerDialogAction::RepaintImage(const IIsobr &image, bool imageSizeChange)
 {
-    for (TPanelImage *panel : FFrame.ImagesPanel().ImagePanels())
+    for (TPanelImage *panel : FPanels.ImagePanels())
         panel->RepaintImage(image, imageSizeChange);
 }
 
 IIsobrPanelItem TIsmerDialogAction::GetViewPanelItem(const TImageView &view)
 {
     const IIsobrPanelItem item = view.IsobrPanelItem();
-    if (!item || item->Isobr->Empty())
+    if (!item || item->Isobr->Empty() || !view.ParentPanel()->CanMeasure())
         return nullptr;
     const TDicomImageDataType type = item->Isobr->DicomImageDataType();
     return type == ditImage || type == ditStructuredReportWithImage ? item : nullptr;
@@ -77,29 +78,31 @@ IIsobrPanelItem TIsmerDialogAction::GetViewPanelItem(const TImageView &view)
 std::vector<std::shared_ptr<TOblastj>> TIsmerDialogAction::GetOblastjListAllImages()
 {
     std::vector<std::shared_ptr<TOblastj>> regions;
-    for (const IIsobr &image : FFrame.Images().Images())
+    for (const IIsobr &image : FPanels.GetIsobrList()->Images())
         regions.insert(regions.end(), image->OblastjList().begin(), image->OblastjList().end());
     return regions;
 }
 
 void TIsmerDialogAction::UncheckViewerTools()
 {
-    FActions.UncheckMouseTools();
+    if (QAction *const tool = FMouseTools.checkedAction())
+        tool->setChecked(false);
 }
 
 void TIsmerDialogAction::AddImageToStudy(const IIsobr &image)
 {
-    FFrame.AddNewImage(image, NowDateTime());
+    if (OnNewImage)
+        OnNewImage(image);
 }
 
 TPanelImage *TIsmerDialogAction::GetActivePanelImage()
 {
-    return FFrame.ImagesPanel().ActivePanel();
+    return FPanels.ActivePanel();
 }
 
 void TIsmerDialogAction::SetActiveWindow(int windowWidth, int windowCenter)
 {
-    const TImageView *view = FFrame.ImagesPanel().ActiveImage();
+    const TImageView *view = FPanels.ActiveImage();
     if (TIsobrPanelData *const data = view ? view->IsobrData() : nullptr) {
         data->WindowWidth = windowWidth;
         data->WindowCenter = windowCenter;

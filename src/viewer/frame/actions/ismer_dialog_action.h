@@ -2,17 +2,20 @@
 
 #include "viewer/measuring/ismer_dlg.h"
 
-class TframeAnalisIsobr;
-class TViewerActions;
+class QActionGroup;
+class TfrmPanelImageAll;
 
 // Opens and closes the measurement dialog, and is the viewer to it.
 class TIsmerDialogAction : public QObject, public IIsmerDLGOwner {
 public:
-    TIsmerDialogAction(TframeAnalisIsobr &frame, const TViewerActions &actions,
+    // `open` is on while the dialog is there. One of the mouse tools at most.
+    TIsmerDialogAction(QWidget &frame, TfrmPanelImageAll &panels, QAction &open, QActionGroup &mouseTools,
                        const TdtmAnalisIMG &dataModule);
     ~TIsmerDialogAction() override;
 
     TfrmIsmerDLG *IsmerForm() const { return FIsmerForm; } // null: it is not open
+    std::function<void(const IIsobr &)> OnNewImage;        // without it the window takes none
+    bool OpensBeside = false;                              // the frame, not over it
 
     IIsobr GetActiveIsobr() override;
     std::unique_ptr<TIsobrItemList> GetListActiveImages() override;
@@ -28,8 +31,10 @@ public:
 private:
     void Open();
 
-    TframeAnalisIsobr &FFrame;
-    const TViewerActions &FActions;
+    QWidget &FFrame;
+    TfrmPanelImageAll &FPanels;
+    QAction &FOpen;
+    QActionGroup &FMouseTools;
     const TdtmAnalisIMG &FDataModule;
     TfrmIsmerDLG *FIsmerForm = nullptr;
 };

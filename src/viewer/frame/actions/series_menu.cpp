@@ -16,10 +16,12 @@ QString MenuText(QString text)
 
 } // namespace
 
-TSeriesMenu::TSeriesMenu(TfrmPanelImageAll &panels, bool canSelect) : QMenu(&panels), FPanels(panels)
+TSeriesMenu::TSeriesMenu(TfrmPanelImageAll &panels, QAction *strip) : QMenu(&panels), FPanels(panels)
 {
-    if (canSelect)
+    if (strip) {
         CreateSelectionItems();
+        AddStripItem(*strip);
+    }
     ConnectHandler(addAction("Все серии"), &QAction::triggered, this,
                    [this] { FPanels.ActivePanel()->AssignImageList(*FPanels.GetIsobrList(), {}, true); });
     ConnectHandler(this, &QMenu::aboutToShow, this, &TSeriesMenu::ShowSeries);
@@ -51,6 +53,18 @@ void TSeriesMenu::CreateSelectionItems()
     add("Выделить дубликаты", [this] { FPanels.ActivePanel()->SelectDublicateImages(); });
     add("Отменить выделение", [this] { FPanels.SelectAllImages(false); });
     addSeparator();
+}
+
+// The strip's own action would open the menu that its button has.
+void TSeriesMenu::AddStripItem(QAction &strip)
+{
+    QAction *const item = addAction(strip.text());
+    item->setCheckable(true);
+    ConnectHandler(item, &QAction::triggered, &strip, [&strip] { strip.trigger(); });
+    ConnectHandler(this, &QMenu::aboutToShow, item, [item, &strip] {
+        item->setChecked(strip.isChecked());
+        item->setEnabled(strip.isEnabled());
+    });
 }
 
 void TSeriesMenu::SelectRange(const QString &prompt, void (TPanelImage::*select)(const QString &))

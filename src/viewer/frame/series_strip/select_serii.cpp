@@ -150,11 +150,22 @@ void TfrmSelectSeriiNew::ChangeActiveImage(const IIsobr &image)
             if (series->ImagePanel().Active())
                 return;
             series->ImagePanel().SetActive(true);
-            scbSeries->ensureWidgetVisible(study, 0, 0);
-            if (!series->isHidden())
-                scbSeries->ensureWidgetVisible(series, 0, 0);
+            ScrollTo(*study, *series);
             return;
         }
+}
+
+// The first series comes with the patient's name above it. What is too large shows its beginning.
+void TfrmSelectSeriiNew::ScrollTo(const TStudyPanel &study, const TSeriesPanel &series)
+{
+    QRect place = study.geometry();
+    if (!series.isHidden()) {
+        const QRect seriesPlace = series.geometry().translated(place.topLeft());
+        place = &series == study.Series().front() ? QRect(place.topLeft(), seriesPlace.bottomRight())
+                                                  : seriesPlace;
+    }
+    scbSeries->ensureVisible(place.right(), place.bottom(), 0, 0);
+    scbSeries->ensureVisible(place.left(), place.top(), 0, 0);
 }
 
 void TfrmSelectSeriiNew::ArrangePanels()

@@ -38,6 +38,7 @@ private:
     TSeriesPanel *AddSeriesPanel(TStudyPanel &study, const ISeriesItem &series);
     void DropPanels();
     void TellViewer(const std::function<void()> &event);
+    void ScrollTo(const TStudyPanel &study, const TSeriesPanel &series);
     void ArrangePanels();
 
     TIsobrList &FIsobrList;

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <utility>
 
-// Sets the selected state of every item; without an answer it stays.
 void TPanelImage::SelectItems(const std::function<std::optional<bool>(int, TIsobr &)> &isSelected)
 {
     for (int i = 0; i < FIsobrListPanel.Count(); ++i) {

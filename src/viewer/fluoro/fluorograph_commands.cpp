@@ -1,0 +1,164 @@
+#include "viewer/fluoro/fluorograph_frame.h"
+
+#include "foundation/input_query.h"
+#include "foundation/message_dialog.h"
+#include "foundation/wait_cursor.h"
+#include "image_model/image/study_item.h"
+#include "image_model/processing/image_filters.h"
+#include "viewer/exchange/disc_export.h"
+#include "viewer/print/print_form.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+// By the names that are stored, not those that are shown. Who has none is like nobody else.
+bool IsSamePatient(const IProtocolItem &a, const IProtocolItem &b)
+{
+    if (a == b || !a || !b)
+        return a == b;
+    const TImagesProtocolData2 &one = a->ProtocolData(), &other = b->ProtocolData();
+    return !one.PatientName.isEmpty() && one.PatientDateOfBirth != 0 && one.PatientName == other.PatientName
+           && one.PatientDateOfBirth == other.PatientDateOfBirth;
+}
+
+TPatientDataForProtocol PatientData(const IProtocolItem &study)
+{
+    if (!study)
+        return {};
+    const TImagesProtocolData2 &data = study->ProtocolData();
+    return {data.PatientName, data.PatientDateOfBirth, data.PatientSex, data.PatientHomeAddress, {}};
+}
+
+} // namespace
+
+std::vector<IIsobr> TfrmAnalisImageFlu::PatientImages(const IIsobr &image) const
+{
+    std::vector<IIsobr> images = {image};
+    for (const IIsobr &other : FIsobrList.Images())
+        if (other != image && !other->Empty() && IsSamePatient(other->Protocol(), image->Protocol()))
+            images.push_back(other);
+    return images;
+}
+
+void TfrmAnalisImageFlu::Filter()
+{
+    if (!ActiveImage())
+        return;
+    const TWaitCursor wait;
+    for (const IIsobr &image : Panel().GetListActiveImages()->Images()) {
+        if (image->Empty() || image->IsKino())
+            continue;
+        const TImgRef pixels(*image);
+        constexpr int sharpenDetails = 10;
+        FilterIsobr(*image, sharpenDetails);
+        image->SavePixelsToTempStream();
+        image->SetModified(true);
+        Panel().RepaintAllPanelWithImage(image);
+    }
+}
+
+// The numbers are those of one study.
+void TfrmAnalisImageFlu::SelectRange()
+{
+    const IIsobr active = ActiveImage();
+    QString text;
+    if (!active
+        || !ShowInputQuery("Ввод данных",
+                           "Введите диапазон номеров изображений\r(например: 1/1, 1/3, 2/5 - 2/12)", text))
+        return;
+    Panel().SelectDiapasonImages(text);
+    Panel().SelectItems([study = active->Protocol()](int, TIsobr &image) {
+        return image.Protocol() == study ? std::nullopt : std::optional(false);
+    });
+}
+
+// Nearly all patients have a series 1.
+void TfrmAnalisImageFlu::SelectCurrentSeries()
+{
+    const IIsobr active = ActiveImage();
+    if (!active || active->IsKino())
+        return;
+    Panel().SelectItems([series = active->SeriesID()](int, TIsobr &image) {
+        return image.SeriesID() == series ? std::optional(true) : std::nullopt;
+    });
+}
+
+// Several patients would go out under one name.
+std::vector<IIsobr> TfrmAnalisImageFlu::ImagesToSend() const
+{
+    const IIsobr active = ActiveImage();
+    if (!active)
+        return {};
+    std::vector<IIsobr> images;
+    const TIsobrListPanel &items = Panel().IsobrListPanel();
+    for (int i = 0; i < items.Count(); ++i)
+        if (items.Items(i)->IsobrPanelData.Selected)
+            images.push_back(items.Items(i)->Isobr);
+    if (images.empty())
+        return PatientImages(active);
+    if (std::ranges::all_of(images, [&active](const IIsobr &image) {
+            return IsSamePatient(image->Protocol(), active->Protocol());
+        }))
+        return images;
+    ShowMessageDlg("Выделены изображения других пациентов.\r\n"
+                   "Выделите изображения одного пациента.",
+                   mtInformation, {mbOK});
+    return {};
+}
+
+void TfrmAnalisImageFlu::SaveCD()
+{
+    const std::vector<IIsobr> images = ImagesToSend();
+    if (images.empty())
+        return;
+    QByteArray document;
+    if (FProtocolList.size() == 1)
+        document =
+            FDataModule.GetProtocolExportWord(FProtocolList.front(), PatientData(images.front()->Protocol()));
+    SaveImagesToCD(*this, images, FDataModule.LexemIMG(), document);
+}
+
+void TfrmAnalisImageFlu::SaveToAtlas()
+{
+    std::map<IProtocolItem, QStringList> studies;
+    for (const IIsobr &image : Panel().GetListActiveImages()->Images()) {
+        const TIsobrDataID id = image->DataID();
+        if (image->Protocol())
+            studies[image->Protocol()] += image->IsKino()
+                                              ? QString("K/%1").arg(id.NumberSerii)
+                                              : QString("%1/%2").arg(id.NumberSerii).arg(id.NumberIsobr);
+    }
+    if (const auto atlas = FDataModule.AtlasImagesSaveModule())
+        for (const auto &[study, images] : studies)
+            atlas->SaveImages(study->ProtocolData().NumberKartImg,
+                              static_cast<std::int16_t>(study->ProtocolData().NumberIsslImg), ptDiagnost,
+                              images.join(','));
+}
+
+void TfrmAnalisImageFlu::Print()
+{
+    const IIsobr active = ActiveImage();
+    if (!active)
+        return;
+    delete FPrintForm;
+    FPrintedImages.Clear();
+    for (const IIsobr &image : PatientImages(active))
+        FPrintedImages.Add(image); // they go on to belong to the series of this window
+    TPrintedProtocol protocol;
+    if (const IProtocolItem study = active->Protocol()) {
+        QByteArray report;
+        bool isReport = false;
+        FFrameFluorographOwner.GetProtocolPrintData(study->ProtocolData().NumberKartProt,
+                                                    study->ProtocolData().NumberIsslProt, PatientData(study),
+                                                    protocol.Data, report, isReport);
+        if (isReport)
+            protocol.Report = report;
+    }
+    FPrintForm = new TfrmPrintIsobr(window(), FDataModule, FPrintedImages, std::move(protocol),
+                                    FDataModule.ConfigFileName(), false);
+    FPrintForm->setAttribute(Qt::WA_DeleteOnClose);
+    FPrintForm->setWindowModality(Qt::WindowModal);
+    FPrintForm->show();
+}
