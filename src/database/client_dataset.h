@@ -102,6 +102,8 @@ public:
     // The posts and deletes in the function reach the table all or none. Rows are read anew after a
     // failure.
     void StoreTogether(const std::function<void()> &changes);
+    // A statement that belongs to the changes being stored together: what hangs on a row, for one.
+    void StoreAlso(const QString &sql, const QVariantList &params);
     void Reload(); // what the last select gives now, in the same order and range
     TIBDatabase *Database = nullptr;
     std::shared_ptr<ILinkRemoteDB> LinkRemoteDB; // when set, it takes the place of the database

@@ -307,6 +307,13 @@ void TkivClientDataSet::StoreTogether(const std::function<void()> &changes)
     }
 }
 
+void TkivClientDataSet::StoreAlso(const QString &sql, const QVariantList &params)
+{
+    if (!FWriter)
+        RaiseDatabaseError("Изменения таблицы \"%1\" не записываются вместе.", FName);
+    FWriter->Execute(sql, params);
+}
+
 void TkivClientDataSet::Reload()
 {
     CheckActive();

@@ -23,12 +23,12 @@ public:
     void Insert(const TRecordValues &values);
     void Update(const TRecordValues &original, const TRecordValues &values); // the fields that differ
     void Delete(const TRecordValues &original);
+    TIBSQL &Execute(const QString &sql, const QVariantList &params); // parameters by their order
 
 private:
     bool IsWritten(std::size_t field) const;
     QString KeyCondition(const TRecordValues &original, QVariantList &params) const;
     void ChangeOneRow(const QString &sql, const QVariantList &params);
-    TIBSQL &Execute(const QString &sql, const QVariantList &params);
 
     TIBTransaction &FTransaction;
     const std::vector<TFieldDef> FFields;

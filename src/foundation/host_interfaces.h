@@ -231,7 +231,7 @@ class IAtlasImagesSaveModule {
 public:
     virtual ~IAtlasImagesSaveModule() = default;
     // images: "series/image", for a film "K/series", separated by commas.
-    virtual void SaveImages(std::int32_t cardNumber, std::int16_t studyNumber, TProtocolType type,
+    virtual void SaveImages(std::int32_t cardNumber, std::int32_t studyNumber, TProtocolType type,
                             const QString &images) = 0;
 };
 

@@ -112,7 +112,7 @@ public:
 private:
     struct TAtlas : IAtlasImagesSaveModule {
         explicit TAtlas(TTestHost &host) : Host(host) {}
-        void SaveImages(std::int32_t card, std::int16_t study, TProtocolType, const QString &images) override
+        void SaveImages(std::int32_t card, std::int32_t study, TProtocolType, const QString &images) override
         {
             Host.Tell("atlas " + images, {card, study});
         }

@@ -5,7 +5,7 @@
 
 #include <QTableView>
 
-#include <set>
+#include <map>
 
 class QToolButton;
 class TGridModel;
@@ -56,7 +56,8 @@ public:
     void TitleClick(int column, bool extend);
 
     using TBookmark = TkivClientDataSet::TBookmark;
-    std::vector<TBookmark> SelectedRows() const; // of a multi-select grid, in the order shown
+    std::vector<TBookmark> SelectedRows() const;   // of a multi-select grid, in the order shown
+    std::vector<TBookmark> RowsAsSelected() const; // the same in the order of their selection
     void SetSelectedRows(const std::vector<TBookmark> &rows);
 
     // Set before the grid is shown.
@@ -125,6 +126,7 @@ private:
     void MoveColumn(int direction);
     void DeleteRow();
     void SelectRow(int row, Qt::KeyboardModifiers modifiers);
+    void AddToSelection(TBookmark row);
     void SelectRange(int fromRow, int toRow);
     int VisibleRowCount() const;
 
@@ -136,7 +138,8 @@ private:
     bool FShowingColumns = false;
     TSortFields FSortFields;
 
-    std::set<TBookmark> FSelectedRows;
+    std::map<TBookmark, int> FSelectedRows; // and which of them came first
+    int FLastSelected = 0;
     int FAnchorRow = 0; // where a selection by Shift begins
     QWidget *FEditor = nullptr;
     QModelIndex FArmedCell;    // of the last left press

@@ -45,9 +45,22 @@ std::vector<ThxDBGrid::TBookmark> ThxDBGrid::SelectedRows() const
     return rows;
 }
 
+std::vector<ThxDBGrid::TBookmark> ThxDBGrid::RowsAsSelected() const
+{
+    std::vector<TBookmark> rows = SelectedRows();
+    std::ranges::sort(rows, {}, [this](TBookmark row) { return FSelectedRows.at(row); });
+    return rows;
+}
+
+void ThxDBGrid::AddToSelection(TBookmark row)
+{
+    FSelectedRows.emplace(row, ++FLastSelected);
+}
+
 void ThxDBGrid::SetSelectedRows(const std::vector<TBookmark> &rows)
 {
-    FSelectedRows = {rows.begin(), rows.end()};
+    FSelectedRows.clear();
+    std::ranges::for_each(rows, [this](TBookmark row) { AddToSelection(row); });
     viewport()->update();
     verticalHeader()->viewport()->update();
 }
@@ -57,7 +70,7 @@ void ThxDBGrid::SelectRange(int fromRow, int toRow)
     FSelectedRows.clear();
     const int last = std::min(std::max(fromRow, toRow), FDataSet->RecordCount() - 1);
     for (int row = std::min(fromRow, toRow); row <= last; ++row)
-        FDataSet->WithRecord(row + 1, [&] { FSelectedRows.insert(FDataSet->Bookmark()); });
+        FDataSet->WithRecord(row + 1, [&] { AddToSelection(FDataSet->Bookmark()); });
 }
 
 // After the dataset has moved to the row.
@@ -71,7 +84,7 @@ void ThxDBGrid::SelectRow(int row, Qt::KeyboardModifiers modifiers)
         if (!(modifiers & Qt::ControlModifier))
             FSelectedRows.clear();
         if (FSelectedRows.erase(bookmark) == 0)
-            FSelectedRows.insert(bookmark);
+            AddToSelection(bookmark);
     }
     viewport()->update();
     verticalHeader()->viewport()->update();

@@ -3,8 +3,9 @@
 #include <QEvent>
 #include <QVBoxLayout>
 
-TEmbeddedViewer::TEmbeddedViewer(const TdtmAnalisIMG &dataModule, const TImagesProtocolIDList &protocols)
-    : FFrame(new TframeAnalisIsobr(this, dataModule, raSmotr, protocols, ptDiagnost, 0))
+TEmbeddedViewer::TEmbeddedViewer(const TdtmAnalisIMG &dataModule, const TImagesProtocolIDList &protocols,
+                                 TAnalisIsobrMode mode, TProtocolType protocolType)
+    : FFrame(new TframeAnalisIsobr(this, dataModule, mode, protocols, protocolType, 0))
 {
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);

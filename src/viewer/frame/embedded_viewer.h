@@ -8,9 +8,11 @@
 // would close that window or bring it to the front.
 class TEmbeddedViewer : public QWidget, public TBroadcastForm {
 public:
-    TEmbeddedViewer(const TdtmAnalisIMG &dataModule, const TImagesProtocolIDList &protocols);
+    TEmbeddedViewer(const TdtmAnalisIMG &dataModule, const TImagesProtocolIDList &protocols,
+                    TAnalisIsobrMode mode = raSmotr, TProtocolType protocolType = ptDiagnost);
     ~TEmbeddedViewer() override { Tag = -1; }
 
+    TframeAnalisIsobr &Frame() { return *FFrame; }
     std::intptr_t HandleFormMessage(const TFormMessage &message) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
 

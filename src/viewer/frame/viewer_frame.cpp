@@ -51,6 +51,14 @@ const QStringList StandaloneButtons = {"sbtFragment=1",  "btnRefresh=1",    "sbt
                                        "sbtDelete=0",    "sbt3DObrab=0",    "sbtImagePrior=0",
                                        "sbtImageNext=0", "sbtImagesMerge=0"};
 
+// An atlas shows images; it neither changes them nor sends them on.
+const QStringList HiddenInAtlas = {
+    "actFiltr",         "actIsmerOLD",    "actPrint",           "actDICOMPrint",        "actVvodVideo",
+    "actVvodDICOM",     "actImport",      "actDICOM_PRN_ADD",   "actExportDICOMServer", "actSendConsultation",
+    "actSetMarker",     "actAtlasImages", "act3DObrab",         "actImagePrior",        "actImageNext",
+    "actSeriiPhase",    "actShowProtez",  "actImagesMerge",     "actCalibration",       "actIsmerLabel",
+    "actIsmerLabelNew", "actProtocol",    "actSetImageFragment"};
+
 } // namespace
 
 TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
@@ -84,6 +92,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
         FViewingActions->ViewModeChanged(!leaving);
         FActions.SetDisabled(actSectorViewing, drViewMode, !leaving);
         FActions[actSetPanelsRowCol].setToolTip(leaving ? QString() : "Раскладка МПР серий");
+        if (FReshim == raAtlas)
+            FActions[actMPRSave].setVisible(false);
     };
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
@@ -96,7 +106,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
         new TReportAction(*this, FActions, mode == raImageViewer ? QString() : dataModule.ConfigFileName());
     FSavingActions = new TSavingActions(*this, FActions, dataModule);
     FSavingActions->SetEditing(mode == raRedakt);
-    for (const TViewerAction action : {actSave, actDelete})
+    ConnectHandler(&FActions[actAtlasImages], &QAction::triggered, this, &TframeAnalisIsobr::SaveToAtlas);
+    for (const TViewerAction action : {actSave, actDelete, actAtlasImages})
         FActions[action].setVisible(dataModule.HasHost()
                                     && (mode == raSmotr || mode == raRedakt || mode == raNoLoad));
     FWindowActions = std::make_unique<TWindowActions>(FActions, *FPanelIsobr, dataModule.LexemIMG());
@@ -159,11 +170,9 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
                    [this] { DropDown(FActions[actSetup], *ppmSetup); });
     ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });
     CreateExchangeMenus();
-    if (FReshim == raAtlas)
-        for (const TViewerAction action :
-             {actCalibration, actIsmerLabel, actIsmerLabelNew, actIsmerOLD, actShowProtez, actPrint,
-              actDICOMPrint, actDICOM_PRN_ADD, actFiltr, actSetMarker})
-            FActions[action].setVisible(false);
+    for (const QString &name : FReshim == raAtlas ? HiddenInAtlas : QStringList())
+        if (QAction *const action = FActions.Find(name))
+            action->setVisible(false);
     if (FReshim == raImageViewerARM)
         FActions[actSetMarker].setVisible(false);
     for (int i = actIsmerLabel; i <= actIsmerOLD; ++i)

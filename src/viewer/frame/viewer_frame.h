@@ -63,6 +63,8 @@ public:
     bool IsLoading();
     // Loads its studies anew; full: also what the local databases have of them.
     void ReloadImages(bool full);
+    // Shows other studies in place of these; without any, nothing. The user may keep the old ones.
+    void LoadImagesFromAtlas(TImagesProtocolIDList protocols);
     // An image that was made or imported here joins its study; the panels are not told. False when
     // the list refuses it.
     bool ImportIsobr(const IIsobr &image);
@@ -134,6 +136,8 @@ private:
     void SaveSettings();
     void StartLoadImages();
     void StopLoadImages();
+    bool CloseImages(bool full); // false: they stay
+    void SaveToAtlas();
     void ImageLoaded(const IIsobr &image);
 
     bool ShowsProtocols(const TImagesProtocolIDList &protocols) const;
@@ -147,7 +151,7 @@ private:
 
     const TdtmAnalisIMG &FDataModule;
     TAnalisIsobrMode FReshim;
-    const TImagesProtocolIDList FProtocolIsslDataList;
+    TImagesProtocolIDList FProtocolIsslDataList;
     const TProtocolType FProtocolType;
     const int FDiagnostARM_ID; // the workstation
     TIsobrList FIsobrList;

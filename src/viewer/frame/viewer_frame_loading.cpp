@@ -52,12 +52,12 @@ void TframeAnalisIsobr::CloseKino()
     FKino->Close();
 }
 
-void TframeAnalisIsobr::ReloadImages(bool full)
+bool TframeAnalisIsobr::CloseImages(bool full)
 {
     FViewingActions->LeaveViewModes();
     FMPRActions->Leave();
     if (!QueryClose(false))
-        return;
+        return false;
     ++FLoadNumber;
     FKino->Close();
     FPanelIsobr->ClearPanelAll();
@@ -66,6 +66,22 @@ void TframeAnalisIsobr::ReloadImages(bool full)
         FIsobrList.ClearLocalDatabase();
     else
         FIsobrList.Clear();
+    FLeftOut->hide();
+    return true;
+}
+
+void TframeAnalisIsobr::LoadImagesFromAtlas(TImagesProtocolIDList protocols)
+{
+    if (!CloseImages(false))
+        return;
+    FProtocolIsslDataList = std::move(protocols);
+    StartLoadImages();
+}
+
+void TframeAnalisIsobr::ReloadImages(bool full)
+{
+    if (!CloseImages(full))
+        return;
     if (FReshim == raDicomQRViewer)
         ImportImagesFromDicomFiles(*this, FSaveDicomImgPath, FSaveStudyUIDList);
     else if (FReshim != raNoLoad && FReshim != raImageViewerARM)

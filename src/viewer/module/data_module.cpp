@@ -1,5 +1,6 @@
 #include "viewer/module/data_module.h"
 
+#include "archive/databases/database_ris.h"
 #include "archive/delete_images.h"
 #include "archive/local_images_cleanup.h"
 #include "database/ib_database.h"
@@ -139,6 +140,13 @@ QByteArray TdtmAnalisIMG::GetProtocolExportWord(const TImagesProtocolID &protoco
 std::shared_ptr<IAtlasImagesSaveModule> TdtmAnalisIMG::AtlasImagesSaveModule() const
 {
     return HasHost() ? FImageModuleOwner->GetAtlasImagesSaveModule() : nullptr;
+}
+
+void TdtmAnalisIMG::DeleteProtocolFromAtlas(int cardID, int protocolID, TProtocolType type,
+                                            int atlasSectionID) const
+{
+    if (HasHost())
+        TDatabaseRIS(*dtbIBKartProtocol()).DeleteProtocolFromAtlas(cardID, protocolID, type, atlasSectionID);
 }
 
 std::vector<TConsultant> TdtmAnalisIMG::GetConsultantList() const

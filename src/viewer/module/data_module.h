@@ -41,6 +41,7 @@ public:
     QByteArray GetProtocolExportWord(const TImagesProtocolID &protocol,
                                      const TPatientDataForProtocol &patient) const;
     std::shared_ptr<IAtlasImagesSaveModule> AtlasImagesSaveModule() const;
+    void DeleteProtocolFromAtlas(int cardID, int protocolID, TProtocolType type, int atlasSectionID) const;
 
     std::vector<TConsultant> GetConsultantList() const;
     std::optional<TConsultantAddress> GetConsultantHostPort(int consultantID) const;

@@ -8,6 +8,7 @@
 #include "viewer/frame/analysis_window.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/module/local_images_setup.h"
+#include "viewer/reference/atlas.h"
 
 #include <QScopeGuard>
 
@@ -69,9 +70,15 @@ void TAnalisImagesModule::DeleteProtocolImages(int databaseID, const QString &im
     TdtmAnalisIMG::DeleteProtocolImages(databaseID, imageDBVolumes, type, cardID, protocolID);
 }
 
-void TAnalisImagesModule::ShowAtlas(std::shared_ptr<IPatientCardClick>, std::shared_ptr<IAtlasImagesOwner>)
+void TAnalisImagesModule::ShowAtlas(std::shared_ptr<IPatientCardClick> cardClick,
+                                    std::shared_ptr<IAtlasImagesOwner> owner)
 {
-    RaiseUnavailable();
+    auto *atlas = new TfrmAtlas(std::move(cardClick), *this, std::move(owner));
+    atlas->OnShowImages = [this](const TImagesProtocolIDList &protocols, TProtocolType type,
+                                 int workstationID) {
+        Show(new TfrmAnalisIsobr(*this, raSmotr, protocols, type, workstationID));
+    };
+    Show(atlas);
 }
 
 int TAnalisImagesModule::ShowRemoteVideo()

@@ -63,7 +63,7 @@ TSavingActions::TSavingActions(TframeAnalisIsobr &frame, TViewerActions &actions
 void TSavingActions::SetEditing(bool value)
 {
     FEditing = value && FDataModule.HasHost();
-    for (const TViewerAction action : {actSave, actDelete})
+    for (const TViewerAction action : {actSave, actDelete, actAtlasImages})
         FActions.SetDisabled(action, drWindowMode, !FEditing);
 }
 

@@ -70,6 +70,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actImport", Command, "import", "Импорт изображений"},
     {"actExport", Command, "export", "Экспорт изображений"},
     {"actSaveCD", Command, "disc", "Запись на CD"},
+    {"actAtlasImages", Command, "atlas", "Запись в атлас"},
     {"actRefresh", Command, "refresh", "Обновить"},
     {"actKino", Command, "cine", "Кино"},
     {"actExportDICOMServer", Command, "send_server", "Экспорт на DICOM сервер"},

@@ -59,6 +59,7 @@ enum TViewerAction : std::uint8_t {
     actImport,
     actExport,
     actSaveCD,
+    actAtlasImages,
     actRefresh,
     actKino,
     actExportDICOMServer,

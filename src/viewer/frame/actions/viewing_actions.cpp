@@ -225,6 +225,6 @@ void TViewingActions::ViewModeChanged(bool entered)
     for (const TViewerAction action :
          {actSetImagesRowCol, actFiltr, actSelectSerii, actSliceLine, actSinchroScroll, act3DCursor,
           actRotate90, actMirror, actSetImageFragment, actSerijaPrior, actSerijaNext, actImagePrior,
-          actImageNext, actSeriiPhase, actImport, actSaveCD, actRefresh, actKino})
+          actImageNext, actSeriiPhase, actImport, actSaveCD, actAtlasImages, actRefresh, actKino})
         FActions.SetDisabled(action, drViewMode, entered);
 }

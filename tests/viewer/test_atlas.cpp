@@ -1,0 +1,295 @@
+#include "archive/databases/database_ris.h"
+#include "archive/databases/image_volume_writer.h"
+#include "support/dialog_answers.h"
+#include "support/image_databases.h"
+#include "support/input.h"
+#include "support/study_images.h"
+#include "support/test_host.h"
+#include "viewer/frame/embedded_viewer.h"
+#include "viewer/reference/atlas.h"
+#include "viewer/reference/tree_lexem.h"
+
+#include "foundation/controls/db_grid.h"
+#include "platform/paths.h"
+#include "sample_study/sample_study.h"
+
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QTest>
+#include <QToolButton>
+
+namespace {
+
+const char Rows[] = R"(
+    insert into KART values (5, 'Иванова', 'Анна', null, '1980-02-01', 'Ж', 'Омск');
+    insert into KART values (6, 'Петров', 'Илья', 'Ильич', null, null, null);
+    insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR, DATEISSL, NUMBERVIDISSL, NUMBERUSER)
+        values (1, 5, 7, '1', '2020-03-04', 2, 3);
+    insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR, DATEISSL, NUMBERVIDISSL, NUMBERUSER)
+        values (2, 6, 7, '1', '2019-03-04', 4, 8);
+    insert into OBL_ISSL values (5, 7, 2, 'живот');
+    insert into OBL_ISSL values (5, 7, 1, 'грудь');
+    insert into ATLAS_STRUCT values (1, 0, 'Лёгкие', 0);
+    insert into ATLAS_STRUCT values (2, 1, 'Опухоли', 0);
+    insert into ATLAS_STRUCT values (3, 1, 'Прочее', 1);
+    insert into ATLAS_STRUCT values (4, 0, 'Кости', 1);
+    insert into ATLAS_PROTOCOL values (1, 6, 7, 'section with subsections', null);
+    insert into ATLAS_PROTOCOL values (2, 5, 7, 'редкий случай', '1/1');
+    insert into ATLAS_PROTOCOL values (3, 6, 7, 'норма', null);
+    insert into ATLAS_PROTOCOL values (3, 5, 7, 'ещё раз', null);
+    alter sequence ATLAS_ID restart with 100;)";
+
+// A host with images of two patients, and another patient's package beside the program.
+class Atlas : public StudyImages {
+protected:
+    Atlas()
+    {
+        WriteSampleStudy(Package.path(), {3, 64});
+        qputenv(kProgramFolderVariable, Package.path().toUtf8());
+        TDatabaseRIS database(Host->Database.Connection);
+        database.GetARMConfigString(ImageModuleSection, "ImageDatabaseProp", Properties.FileName());
+        database.SetNewCurrentVolumeImagesDB(1, Volume.FileName());
+        TdtbSaveImagesFB writer(database);
+        for (const int card : {5, 6}) {
+            TMemoryStream record;
+            MakeImage(nullptr, *MakeSlice(card, 64, 64))->SaveImageToArhiveStream(record);
+            writer.SaveImageToDatabase(QString("1.%1.7").arg(card), {1, card, false, 45000, {}}, record);
+        }
+        DataModule.emplace(Host);
+        SetLocalDBImagesRoot(Folder.path());
+        Open();
+    }
+    ~Atlas() override
+    {
+        Window.reset();
+        qunsetenv(kProgramFolderVariable);
+    }
+
+    void Open()
+    {
+        Window = std::make_unique<TfrmAtlas>(Host, *DataModule, Host);
+        Window->setAttribute(Qt::WA_DeleteOnClose, false);
+        Window->OnShowImages = [this](const TImagesProtocolIDList &protocols, TProtocolType,
+                                      int workstation) {
+            Opened = QString::number(workstation) + ':';
+            for (const TImagesProtocolID &protocol : protocols)
+                Opened += QString(" %1/%2").arg(protocol.DatabaseID).arg(protocol.PatientCardID);
+        };
+        Window->show();
+        Tree = &Part<TfrmTreeLexem>().trvLexem();
+        Tree->FullExpand();
+        Grid = &Part<ThxDBGrid>();
+    }
+
+    template <class T>
+    T &Part() const
+    {
+        for (QWidget *child : Window->findChildren<QWidget *>())
+            if (T *part = dynamic_cast<T *>(child))
+                return *part;
+        throw std::logic_error("no such part");
+    }
+    TkivTreeNode *Section(const QString &text) const
+    {
+        TkivTreeNode *node = Tree->GetFirstNode();
+        while (node && node->Text() != text)
+            node = node->GetNext();
+        return node;
+    }
+    void Select(std::initializer_list<const char *> sections) const
+    {
+        Qt::KeyboardModifiers keys;
+        for (const char *section : sections) {
+            TkivTreeNode *node = Section(section);
+            Tree->scrollToItem(node);
+            ClickMouse(*Tree->viewport(), Tree->visualItemRect(node).center(), Qt::LeftButton, keys);
+            keys = Qt::ControlModifier;
+        }
+    }
+    QString Comment() const { return Window->findChild<QPlainTextEdit *>("Memo1")->toPlainText(); }
+    QToolButton &Button(const char *name) const { return *Window->findChild<QToolButton *>(name); }
+
+    // In the viewer; each has its patient's number.
+    std::string Images() const
+    {
+        TframeAnalisIsobr &frame = Part<TEmbeddedViewer>().Frame();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !frame.IsLoading(); }, 30000));
+        QCoreApplication::processEvents();
+        QString shown;
+        for (const IIsobr &image : frame.Images().Images())
+            shown += QString::number(image->DataID().NumberIsobr) + ' ';
+        return shown.toStdString();
+    }
+    // A column of the list.
+    std::string Listed(const char *field) const
+    {
+        QStringList texts;
+        TkivClientDataSet &table = *Grid->DataSet();
+        for (int row = 1; row <= table.RecordCount(); ++row)
+            table.WithRecord(row, [&] { texts += table.FieldByName(field).DisplayText(); });
+        return texts.join('|').toStdString();
+    }
+
+    const QTemporaryDir Package;
+    const TTestDatabase Volume{VolumeTables(1)}, Properties{ImagePropertiesTables};
+    const std::shared_ptr<TTestHost> Host = std::make_shared<TTestHost>(Rows);
+    std::optional<TdtmAnalisIMG> DataModule;
+    std::unique_ptr<TfrmAtlas> Window;
+    TkivTreeView *Tree = nullptr;
+    ThxDBGrid *Grid = nullptr;
+    QString Opened;
+};
+
+} // namespace
+
+TEST_F(Atlas, ListsTheStudiesOfTheSelectedSections)
+{
+    EXPECT_EQ(Listed("FIO"), "");
+    Select({"Лёгкие"});
+    EXPECT_EQ(Listed("FIO"), "Иванова Анна|Петров Илья Ильич|Иванова Анна");
+    EXPECT_EQ(Listed("OblIssl"), "грудь; живот||грудь; живот");
+    EXPECT_EQ(Listed("NumberVidIssl"), "Вид 2|Вид 4|Вид 2");
+    EXPECT_EQ(Listed("NumberPor"), "1|2|3");
+    EXPECT_EQ(Listed("DateIssl"), "04.03.20|04.03.19|04.03.20");
+    EXPECT_EQ(Comment(), "редкий случай");
+    Select({"Кости"});
+    EXPECT_EQ(Listed("FIO"), "");
+    EXPECT_EQ(Comment(), "");
+    EXPECT_FALSE(Button("sbtIsobr").isEnabled());
+
+    Host->Database.RunSQL("delete from ATLAS_PROTOCOL;"); // it is not read again
+    Select({"Прочее"});
+    EXPECT_EQ(Listed("FIO"), "Петров Илья Ильич|Иванова Анна");
+}
+
+TEST_F(Atlas, AFailureLeavesASectionToBeReadAgain)
+{
+    Host->Database.RunSQL("alter table OBL_ISSL alter NAMEOBLISSL to OTHER;");
+    WhenAsked([](QWidget &dialog) { dialog.close(); });
+    try {
+        Select({"Прочее"});
+    } catch (const std::exception &) {
+    }
+    QApplication::processEvents();
+    EXPECT_EQ(Listed("FIO"), "");
+    Host->Database.RunSQL("alter table OBL_ISSL alter OTHER to NAMEOBLISSL;");
+    Select({"Опухоли"});
+    Select({"Прочее"});
+    EXPECT_EQ(Listed("OblIssl"), "|грудь; живот");
+}
+
+TEST_F(Atlas, EachRowShowsItsOwnPatient)
+{
+    Select({"Прочее"});
+    EXPECT_EQ(Images(), "");
+    Window->findChild<QCheckBox *>("chbAutoLoadImages")->click();
+    EXPECT_EQ(Images(), "6 ");
+    Grid->DataSet()->Next();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Images() == "5 "; }));
+    Window->findChild<QCheckBox *>("chbAutoLoadImages")->click();
+
+    Select({"Лёгкие"});
+    Button("SpeedButton1").click(); // no row is selected
+    EXPECT_EQ(Images(), "5 ");
+    Button("SpeedButton2").click();
+    EXPECT_EQ(Images(), "6 5 ");
+
+    const auto rowOf = [&](int row) { return Grid->visualRect(Grid->model()->index(row, 2)).center(); };
+    ClickMouse(*Grid->viewport(), rowOf(1));
+    ClickMouse(*Grid->viewport(), rowOf(0), Qt::LeftButton, Qt::ControlModifier);
+    Button("SpeedButton1").click();
+    EXPECT_EQ(Images(), "5 6 ");
+    Button("sbtIsobr").click();
+    EXPECT_EQ(Opened, "4: -1/5 -1/6");
+    EXPECT_EQ(Grid->DataSet()->RecNo(), 1);
+    Button("sbtKart").click();
+    Button("sbtProtokol").click();
+    EXPECT_EQ(Host->Told.join(';'), "card 6;protocol Петров Илья Ильич 6 7");
+
+    Select({"Кости"});
+    Button("SpeedButton1").click();
+    EXPECT_EQ(Images(), "");
+}
+
+TEST_F(Atlas, WhoMayRemoveAStudy)
+{
+    struct TCase {
+        int Access;
+        const char *Enabled; // for a study of this user, of another one, of nobody
+    };
+    Host->Database.RunSQL(R"(
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (3, 6, 8);
+        insert into ATLAS_PROTOCOL values (4, 5, 7, null, null);
+        insert into ATLAS_PROTOCOL values (4, 6, 7, null, null);
+        insert into ATLAS_PROTOCOL values (4, 6, 8, null, null);)");
+    Select({"Кости"});
+    TkivClientDataSet &table = *Grid->DataSet();
+    table.SetIndexFieldNames("NumberKart;NumberIssl");
+    for (const TCase &item : {TCase{1, "111"}, {0x82, "101"}, {3, "001"}, {0, "000"}, {4, "000"}}) {
+        Host->ProtocolAccess = item.Access;
+        QString enabled;
+        for (int row : {2, 1, 2, 3}) { // the first only makes the next one a change
+            table.SetRecNo(row);
+            enabled += QString::number(Button("sbtDeleteProtocolFromAtlas").isEnabled());
+        }
+        EXPECT_EQ(enabled.mid(1), item.Enabled) << item.Access;
+    }
+
+    Host->ProtocolAccess = 1;
+    table.SetRecNo(1);
+    table.SetRecNo(2);
+    for (const char *answer : {"Cancel", "Yes"}) {
+        EXPECT_EQ(Listed("NumberIssl"), "7|7|8");
+        WhenAsked([answer](QWidget &dialog) { Click(dialog, answer); });
+        Button("sbtDeleteProtocolFromAtlas").click();
+    }
+    EXPECT_EQ(Listed("FIO"), "Иванова Анна|Петров Илья Ильич");
+    EXPECT_EQ(Host->Database.RunSQL(
+                  "select cast(list(NUMBERKART || '/' || NUMBERISSL) as varchar(99)) from ATLAS_PROTOCOL "
+                  "where RASDEL_ID = 4;"),
+              "5/7,6/8");
+}
+
+TEST_F(Atlas, SectionsAreEditedWithWhatTheyHold)
+{
+    auto &sections = Part<TfrmTreeLexem>();
+    const auto press = [&](const char *button) {
+        for (QAction *action : sections.findChildren<QAction *>())
+            if (action->isVisible() && action->text().startsWith(button))
+                action->trigger();
+    };
+    const auto answerYes = [] {
+        for (int i = 0; i < 2; ++i)
+            WhenAsked([](QWidget &dialog) { Click(dialog, "Yes"); });
+    };
+    EXPECT_EQ(sections.EditMode(), emBrowse);
+    press("Редактирование");
+    Select({"Кости"});
+    press("Вставить новую ветвь");
+    Tree->findChildren<QLineEdit *>().back()->setText("Суставы");
+    Tree->EndEdit(false);
+    EXPECT_EQ(
+        Host->Database.RunSQL("select RASDEL_ID from ATLAS_STRUCT where NAME_RASDEL = 'Суставы';").toInt()
+            >= 100,
+        true);
+
+    // A colleague has deleted one of the two: the other one keeps its studies.
+    Host->Database.RunSQL("delete from ATLAS_STRUCT where RASDEL_ID = 3;");
+    Select({"Опухоли", "Прочее"});
+    answerYes();
+    press("Удалить ветвь");
+    WhenAsked([](QWidget &dialog) { dialog.close(); });
+    QApplication::processEvents();
+    EXPECT_FALSE(Section("Прочее"));
+    EXPECT_TRUE(Section("Опухоли"));
+    EXPECT_EQ(Host->Database.RunSQL("select count(*) from ATLAS_PROTOCOL where RASDEL_ID = 2;"), "1");
+
+    Select({"Опухоли"});
+    answerYes();
+    press("Удалить ветвь");
+    QApplication::processEvents();
+    EXPECT_EQ(Host->Database.RunSQL("select count(*) from ATLAS_PROTOCOL where RASDEL_ID = 2;"), "0");
+    press("Завершение");
+    EXPECT_EQ(sections.EditMode(), emBrowse);
+}
