@@ -17,7 +17,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// An archive with studies of three patients, and the window that asks it. Patient 1 has three images.
+// An archive with studies of three patients, and the window that asks it. Patient 1 has three
+// images. Those of patient 3 are stored plain, the others packed, which the archive prefers.
 class QueryRetrieve : public ExchangeWindow {
 protected:
     QueryRetrieve()
@@ -30,6 +31,10 @@ protected:
         const auto archive = ConnectionTo(FArchive.Port());
         archive->CalledTitle = "ARCHIVE";
         for (const auto &[patient, number] : {std::pair{1, 1}, {1, 2}, {1, 3}, {2, 1}, {3, 1}}) {
+            if (patient == 3) {
+                archive->Disconnect();
+                archive->ResetSynTax();
+            }
             EXPECT_TRUE(archive->C_STORAGE(MakeFile("sent.dcm", patient, number)));
             EXPECT_EQ(archive->GetState(), 0);
         }
@@ -124,7 +129,7 @@ protected:
                            "AETable BEGIN\nARCHIVE %3 RW (200, 1024mb) ANY\nAETable END\n")
                        .arg(QString::number(port), QString::number(LocalPort), FFolder.path())
                        .toUtf8());
-        return {"-c", name};
+        return {"-c", name, "+xs"}; // stores packed images
     }
 
     TQWSock FReserved; // bound but not listening: the window's server can take its port
@@ -167,6 +172,14 @@ TEST_F(QueryRetrieve, FindsStudiesByNamesAsTheyAreShownAndOpensThem)
     Ask("Щукин");
     EXPECT_EQ(Studies().RecordCount(), 3);
     EXPECT_TRUE(Folders().isEmpty()) << "a query deletes what the last one brought";
+}
+
+TEST_F(QueryRetrieve, TakesWhatAnArchiveCannotPack)
+{
+    Choose("get");
+    Ask("Щукин Пётр 3");
+    Press("Получение");
+    EXPECT_TRUE(WaitFor("загружены")) << Text("Status").toStdString();
 }
 
 TEST_F(QueryRetrieve, SaysThatAnImageIsMissing)

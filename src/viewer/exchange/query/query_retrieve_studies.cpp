@@ -62,14 +62,15 @@ void TfrmAnalisIsobrQueryRetrieve::CreateStudyList()
     cdsStudy.CreateDataSet();
     dbgStudy->setObjectName("dbgStudy");
     dbgStudy->ReadOnly = dbgStudy->RowSelect = dbgStudy->MultiSelect = dbgStudy->AlwaysShowSelection = true;
-    dbgStudy->SetColumns({{"NumberPP", "№ пп"},
+    const int letter = fontMetrics().averageCharWidth();
+    dbgStudy->SetColumns({{"NumberPP", "№ пп", 8 * letter},
                           {"PatientID", "№ пациента"},
-                          {"PatientFIO", "Фамилия, имя, отчество пациента"},
+                          {"PatientFIO", "Фамилия, имя, отчество пациента", 45 * letter},
                           {"DateOfBirth", "Дата рождения"},
-                          {"PatientSex", "Пол"},
+                          {"PatientSex", "Пол", 6 * letter},
                           {"AccessionNumber", "№ исследов."},
-                          {"StudyDateTime", "Дата исследов."},
-                          {"Status", "Статус загрузки изображений"}});
+                          {"StudyDateTime", "Дата исследов.", 20 * letter},
+                          {"Status", "Статус загрузки изображений", 0, true, Qt::AlignLeft}});
     dbgStudy->SetDataSet(&cdsStudy);
 }
 

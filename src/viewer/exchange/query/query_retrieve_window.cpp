@@ -4,6 +4,7 @@
 #include "foundation/controls/checked_combo_box.h"
 #include "foundation/controls/date_time_picker.h"
 #include "foundation/controls/db_grid.h"
+#include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
 #include "foundation/theme.h"
 #include "platform/folders.h"
@@ -20,6 +21,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPushButton>
+#include <QScreen>
 #include <QSpinBox>
 #include <QToolButton>
 
@@ -49,7 +51,8 @@ TfrmAnalisIsobrQueryRetrieve::TfrmAnalisIsobrQueryRetrieve(const TdtmAnalisIMG &
     controls->addLayout(fields);
     (new QVBoxLayout(this))->addWidget(FControls);
     CreateStudyList();
-    resize(150 * fontMetrics().averageCharWidth(), 36 * fontMetrics().height());
+    resize(QSize(175 * fontMetrics().averageCharWidth(), 36 * fontMetrics().height())
+               .boundedTo(ActiveScreen()->availableSize()));
 
     const TQuerySettings settings = LoadQuerySettings();
     FAETitle->setText(settings.ServerAETitle);
@@ -124,8 +127,8 @@ QWidget *TfrmAnalisIsobrQueryRetrieve::NewQueryFields()
     for (QPushButton *button : {query, retrieve, open})
         buttons->addWidget(button);
     auto *const layout = new QHBoxLayout(group);
-    layout->addLayout(study, 1);
-    layout->addLayout(patient, 1);
+    layout->addLayout(study, 2);
+    layout->addLayout(patient, 3);
     layout->addLayout(buttons);
     return group;
 }
@@ -136,6 +139,7 @@ QWidget *TfrmAnalisIsobrQueryRetrieve::NewLocalServerFields()
     FAETitle = new QLineEdit;
     FAETitle->setObjectName("AETitle");
     FAETitle->setMaxLength(MaxTitleLength);
+    FAETitle->setMinimumWidth((MaxTitleLength + 6) * fontMetrics().averageCharWidth());
     FPort = new QSpinBox;
     FPort->setRange(1, 65535);
     auto *const restart = new QPushButton("Перезапуск");

@@ -16,6 +16,10 @@ using namespace std::chrono_literals;
 constexpr auto MoveLimit = 1h; // for everything that a C-MOVE does
 constexpr int ReceiveTimeout = 300000;
 
+constexpr int Syntaxes[] = {tsExplicitLittle, tsImplicitLittle, tsExplicitBig, tsJpegLosslessSV1, tsRLE,
+                            tsJpegBaseline,   tsJpegExtended};
+constexpr std::size_t PlainSyntaxes = 3;
+
 struct ETimeLimit : std::exception {};
 
 } // namespace
@@ -97,12 +101,22 @@ void TSendCmdMoveThread::Retrieve(TSendData &data)
         hxMessageDlg(error, mtError, {mbOK});
 }
 
+// An archive chooses one syntax for all images of a class, and some can't send them in another
+// than they are stored in. Where nothing came, they may be plain ones.
 void TSendCmdMoveThread::DoCGet(TSendData &data)
 {
     FFailures = {};
     SetStudyStatus(data.Study, ssLoading);
-    if (!FDC.C_GET_Process(std::move(data.DA)))
-        throw std::runtime_error("Ошибка запроса C_GET.");
+    const auto get = [&](std::span<const int> syntaxes) {
+        FDC.Disconnect();
+        FDC.SetTransferSyntax(syntaxes);
+        if (!FDC.C_GET_Process(data.DA->CloneAttributes()))
+            throw std::runtime_error("Ошибка запроса C_GET.");
+    };
+    get(Syntaxes);
+    const TDicomAttributes *const answer = FDC.Association().ReceiveCommand();
+    if (FDC.GetState() != 0 && answer->getInteger(0x0000, ceCompletedSuboperations) == 0)
+        get(std::span(Syntaxes).first(PlainSyntaxes));
     if (!FFailures.IsEmpty())
         throw std::runtime_error(FFailures.Text().toStdString());
     CheckStatus("C_GET", StudyRootGet);
