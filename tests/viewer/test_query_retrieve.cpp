@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 namespace {
 
 // An archive with studies of three patients, and the window that asks it. Patient 1 has three
-// images. Those of patient 3 are stored plain, the others packed, which the archive prefers.
+// images. Those of patient 3 are stored packed, as the archive prefers, the others plain.
 class QueryRetrieve : public ExchangeWindow {
 protected:
     QueryRetrieve()
@@ -28,13 +28,11 @@ protected:
         settings.write("[DicomSRVLocal]\nServerAETitle=VIEWER\nRemoteServerNameDef=move\nServerPort="
                        + QByteArray::number(LocalPort) + '\n');
         settings.close();
-        const auto archive = ConnectionTo(FArchive.Port());
-        archive->CalledTitle = "ARCHIVE";
         for (const auto &[patient, number] : {std::pair{1, 1}, {1, 2}, {1, 3}, {2, 1}, {3, 1}}) {
-            if (patient == 3) {
-                archive->Disconnect();
+            const auto archive = ConnectionTo(FArchive.Port());
+            archive->CalledTitle = "ARCHIVE";
+            if (patient != 3)
                 archive->ResetSynTax();
-            }
             EXPECT_TRUE(archive->C_STORAGE(MakeFile("sent.dcm", patient, number)));
             EXPECT_EQ(archive->GetState(), 0);
         }
@@ -129,7 +127,7 @@ protected:
                            "AETable BEGIN\nARCHIVE %3 RW (200, 1024mb) ANY\nAETable END\n")
                        .arg(QString::number(port), QString::number(LocalPort), FFolder.path())
                        .toUtf8());
-        return {"-c", name, "+xs"}; // stores packed images
+        return {"-c", name, "+xs"}; // prefers packed images
     }
 
     TQWSock FReserved; // bound but not listening: the window's server can take its port
@@ -174,7 +172,7 @@ TEST_F(QueryRetrieve, FindsStudiesByNamesAsTheyAreShownAndOpensThem)
     EXPECT_TRUE(Folders().isEmpty()) << "a query deletes what the last one brought";
 }
 
-TEST_F(QueryRetrieve, TakesWhatAnArchiveCannotPack)
+TEST_F(QueryRetrieve, TakesPackedImages)
 {
     Choose("get");
     Ask("Щукин Пётр 3");
