@@ -148,10 +148,12 @@ public:
 
     // The current frame through the window: as QImage::Format_BGR888, as Format_RGB32, or as
     // grey with the bitmap's depth. False when there is nothing to draw; raises when the
-    // frame cannot be decoded. A window without width draws nothing.
-    [[nodiscard]] bool AssignToBitmap24(QImage &bitmap);
-    [[nodiscard]] bool AssignToBitmap32(QImage &bitmap); // with overlays and turned by ImageAngle
-    [[nodiscard]] bool AssignToBitmap16(TDicomBitmap16 &bitmap);
+    // frame cannot be decoded. A window without width draws nothing. Labels are the texts in
+    // the corners.
+    [[nodiscard]] bool AssignToBitmap24(QImage &bitmap, bool withLabel = false);
+    [[nodiscard]] bool AssignToBitmap32(QImage &bitmap,
+                                        bool withLabel = false); // with overlays and turned by ImageAngle
+    [[nodiscard]] bool AssignToBitmap16(TDicomBitmap16 &bitmap, bool withLabel = false);
     bool Negative() const { return FNegative; }
     void SetNegative(bool value) { Change(FNegative, value); }
     double ImageAngle() const { return FImageAngle; } // degrees counter-clockwise

@@ -2,6 +2,7 @@
 
 #include "dicom/transfer_syntax.h"
 #include "imaging/bitmap16.h"
+#include "imaging/draw/image_overlay.h"
 #include "imaging/pixel_kernels.h"
 #include "platform/rounding.h"
 
@@ -75,6 +76,13 @@ QImage Rotated(const QImage &picture, double degrees)
     return result;
 }
 
+void DrawLabels(TDicomImage &image, QImage &bitmap, TDrawTargetKind kind)
+{
+    QPainter canvas(&bitmap);
+    TPainterTarget target(canvas, bitmap.width(), bitmap.height(), kind);
+    TImageOverlay(image, target).OverlayLabels(true);
+}
+
 } // namespace
 
 // In stored units. Nothing can be drawn when both ends are equal.
@@ -123,7 +131,7 @@ bool TDicomImage::DrawSamples(QImage &bitmap, bool color32)
     return true;
 }
 
-bool TDicomImage::AssignToBitmap24(QImage &bitmap)
+bool TDicomImage::AssignToBitmap24(QImage &bitmap, bool withLabel)
 {
     TDicomImageData *frame = CurrentSamples();
     if (!frame)
@@ -135,10 +143,12 @@ bool TDicomImage::AssignToBitmap24(QImage &bitmap)
     DrawMarker(bitmap, true);
     DrawTopoIcon(bitmap);
     CorrectAspect(bitmap);
+    if (withLabel)
+        DrawLabels(*this, bitmap, dtCanvas);
     return true;
 }
 
-bool TDicomImage::AssignToBitmap32(QImage &bitmap)
+bool TDicomImage::AssignToBitmap32(QImage &bitmap, bool withLabel)
 {
     if (!HasImageData(GetImagedata(FCurrentFrame), bitmap) || !DecompressData(FCurrentFrame))
         return false;
@@ -153,10 +163,12 @@ bool TDicomImage::AssignToBitmap32(QImage &bitmap)
         bitmap = Rotated(bitmap, FImageAngle);
     DrawMarker(bitmap, false);
     DrawTopoIcon(bitmap);
+    if (withLabel)
+        DrawLabels(*this, bitmap, dtBitmap32);
     return true;
 }
 
-bool TDicomImage::AssignToBitmap16(TDicomBitmap16 &bitmap)
+bool TDicomImage::AssignToBitmap16(TDicomBitmap16 &bitmap, bool withLabel)
 {
     if (!HasImageData(GetImagedata(FCurrentFrame), bitmap) || !DecompressData(FCurrentFrame))
         return false;
@@ -167,6 +179,10 @@ bool TDicomImage::AssignToBitmap16(TDicomBitmap16 &bitmap)
     bitmap.SetSize(FWidth, FHeight);
     kernel(GetImagedata(FCurrentFrame)->Data(), FWidth, FHeight,
            {reinterpret_cast<std::uint8_t *>(bitmap.GetData()), FWidth * std::ptrdiff_t{2}}, window);
+    if (withLabel) {
+        TBitmap16Target target(bitmap);
+        TImageOverlay(*this, target).OverlayLabels(true);
+    }
     return true;
 }
 

@@ -149,4 +149,10 @@ TEST_F(CornerTexts, AreDrawnOnEveryKindOfPicture)
     }
     canvas.end();
     EXPECT_NE(picture, empty);
+
+    Source.Image().SetWindowWidth(100);
+    QImage plain, labelled;
+    ASSERT_TRUE(Source.Image().AssignToBitmap32(plain));
+    ASSERT_TRUE(Source.Image().AssignToBitmap32(labelled, true));
+    EXPECT_NE(plain, labelled);
 }
