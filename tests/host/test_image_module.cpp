@@ -93,6 +93,25 @@ TEST_F(ImageModule, OpensAndClosesProtocolsForItsHost)
     EXPECT_TRUE(Host->Heard.empty()) << "its own message came back";
 }
 
+TEST_F(ImageModule, PutsAFluorographyViewerIntoAHostsWindow)
+{
+    struct TOwner : IFrameFluorographOwner {
+        void ActiveProtocolChanged(int, int) override {}
+        void GetProtocolPrintData(int, int, const TPatientDataForProtocol &, TProtocolDataPrintImages &,
+                                  QByteArray &, bool &) override
+        {
+        }
+    } owner;
+    QWidget window;
+    window.resize(800, 600);
+    IFrameFluorograph *const frame = Module->CreateFluorographFrame(&window, {{-1, 5, 7}}, owner, false);
+    window.show();
+    ASSERT_EQ(window.findChildren<QWidget *>(QString(), Qt::FindDirectChildrenOnly).size(), 1);
+    EXPECT_EQ(window.childAt(1, 1)->window(), &window);
+    frame->ShowProtocolImages(5, 7);
+    EXPECT_TRUE(frame->CanCloseFrame());
+}
+
 TEST_F(ImageModule, EndsWithItsHostAndNotBefore)
 {
     THostWindow hostWindow;

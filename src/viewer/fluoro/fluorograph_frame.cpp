@@ -1,7 +1,6 @@
 #include "viewer/fluoro/fluorograph_frame.h"
 
 #include "foundation/settings_file.h"
-#include "foundation/theme.h"
 #include "image_model/image/study_item.h"
 #include "viewer/fluoro/fluorograph_settings.h"
 #include "viewer/frame/status_line.h"
@@ -120,6 +119,7 @@ void TfrmAnalisImageFlu::ImageListChanged()
 void TfrmAnalisImageFlu::SetProtocolList(const TImagesProtocolIDList &protocols)
 {
     delete FPrintForm;
+    FPrintedImages.Clear();
     FSeriesRow->ShowImages({});
     FPanelIsobr->ClearPanelAll();
     FIsobrList.Clear();

@@ -1,0 +1,221 @@
+#include "viewer/made_images.h"
+
+#include "foundation/message_dialog.h"
+#include "foundation/settings_file.h"
+#include "support/dialog_answers.h"
+#include "support/input.h"
+#include "support/programs.h"
+#include "support/test_host.h"
+#include "viewer/fluoro/fluorograph_frame.h"
+#include "viewer/panels/over_text.h"
+#include "viewer/print/print_form.h"
+
+#include <QFileDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTest>
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace {
+
+class TFluorographOwner : public IFrameFluorographOwner {
+public:
+    void ActiveProtocolChanged(int card, int study) override { Active = {card, study}; }
+    void GetProtocolPrintData(int card, int study, const TPatientDataForProtocol &patient,
+                              TProtocolDataPrintImages &data, QByteArray &, bool &) override
+    {
+        Printed = {card, study};
+        PrintedName = patient.FullName;
+        data.Protocol = patient.FullName;
+    }
+    std::pair<int, int> Active, Printed;
+    QString PrintedName;
+};
+
+// The images of several patients. Files number every study as the first one of the first card.
+class Fluorograph : public testing::Test {
+protected:
+    Fluorograph()
+    {
+        Window.resize(900, 700);
+        Frame = new TfrmAnalisImageFlu(&Window, DataModule, {}, Owner);
+        Window.show();
+    }
+    ~Fluorograph() override { ShowImageTimeText = ShowProtocolNumberText = true; }
+
+    IProtocolItem AddStudy(const QString &name, int card, int images, int birthYear = 1961)
+    {
+        TImagesProtocolData2 data;
+        data.NumberKartImg = data.NumberKartProt = card;
+        data.NumberIsslImg = data.NumberIsslProt = 1;
+        data.PatientName = name;
+        data.PatientDateOfBirth = birthYear == 0 ? 0 : EncodeDate(birthYear, 12, 4);
+        const auto study = std::make_shared<TProtocolItem>(data, ++StudyCount);
+        for (int number = 1; number <= images; ++number) {
+            TMadeImage made{.Modality = "DX", .NumberIsobr = number};
+            made.Elements = {{0x0020000D, "1.2." + std::to_string(StudyCount)},
+                             {0x0020000E, "1.2.3." + std::to_string(StudyCount)},
+                             {0x00080018, "1.2.3.4." + std::to_string(10 * StudyCount + number)}};
+            Frame->Images().AddNewIsobr(made(study), false, 0);
+        }
+        Frame->ImageListChanged();
+        return study;
+    }
+
+    TPanelImage &Panel() const { return *Frame->ImagesPanel().ActivePanel(); }
+    TPanelImage &Row() const { return *Frame->SeriesPanel().ActivePanel(); }
+    IIsobr Active() const { return Panel().ActiveImage()->IsobrView(); }
+    static std::set<IProtocolItem> Studies(const TPanelImage &panel, bool selected = false)
+    {
+        std::set<IProtocolItem> studies;
+        for (int i = 0; i < panel.IsobrListPanel().Count(); ++i)
+            if (const TIsobrListPanelItem &item = *panel.IsobrListPanel().Items(i);
+                !item.Isobr->Empty() && (!selected || item.IsobrPanelData.Selected))
+                studies.insert(item.Isobr->Protocol());
+        return studies;
+    }
+    // The images, the row below them and the host are at the same patient.
+    void ExpectActive(const IProtocolItem &study) const
+    {
+        EXPECT_EQ(Active()->Protocol(), study);
+        EXPECT_EQ(Studies(Row()), std::set{study});
+        EXPECT_EQ(Row().ActiveImage()->IsobrView(), Active());
+    }
+    void Trigger(const char *text) const
+    {
+        for (QAction *action : Frame->findChildren<QAction *>())
+            if (action->text() == text)
+                return action->trigger();
+        ADD_FAILURE() << text;
+    }
+
+    const std::shared_ptr<TTestHost> Host = std::make_shared<TTestHost>();
+    const TdtmAnalisIMG DataModule{Host};
+    TFluorographOwner Owner;
+    QWidget Window;
+    TfrmAnalisImageFlu *Frame = nullptr;
+    int StudyCount = 0;
+};
+
+} // namespace
+
+TEST_F(Fluorograph, ImagesRowAndHostStayAtOnePatient)
+{
+    const IProtocolItem first = AddStudy("Первый", 1, 3), second = AddStudy("Второй", 1, 2),
+                        last = AddStudy("Третий", 2, 1);
+    Trigger("2x2");
+    Frame->ShowProtocolImages(2, 1);
+    ExpectActive(last);
+    Frame->ShowProtocolImages(1, 1);
+    ExpectActive(first);
+
+    Panel().ScrollImages(2);
+    for (int i = 0; i < 4; ++i) {
+        ClickMouse(*Panel().ImageView(i), {30, 30});
+        ExpectActive(Panel().ImageView(i)->IsobrView()->Protocol());
+        EXPECT_EQ(Owner.Active.first, Active()->Protocol()->ProtocolData().NumberKartProt);
+    }
+    ClickMouse(*Panel().ImageView(1), {30, 30});
+    ASSERT_EQ(Active()->Protocol(), second);
+    ClickMouse(*Row().ImageView(1), {30, 30});
+    EXPECT_EQ(Active(), Row().ImageView(1)->IsobrView());
+    ExpectActive(second);
+
+    const IProtocolItem before = AddStudy("Новый", 7, 2); // the others move
+    Frame->ShowProtocolImages(2, 1);
+    ExpectActive(last);
+    Frame->Images().DeleteIsobr(Active());
+    Frame->ImageListChanged();
+    const IIsobr shown = Active();
+    Frame->ShowProtocolImages(2, 1);
+    EXPECT_EQ(Active(), shown);
+    EXPECT_TRUE(Studies(Row()).empty());
+
+    Frame->SetProtocolList({{-1, 2, 1, ptDiagnost}});
+    EXPECT_FALSE(Active());
+    const IProtocolItem again = AddStudy("Третий", 2, 2);
+    Frame->ShowProtocolImages(2, 1);
+    ExpectActive(again);
+}
+
+TEST_F(Fluorograph, PrintsOnePatient)
+{
+    const IProtocolItem patient = AddStudy("Первый", 1, 2), namesake = AddStudy("Первый", 2, 1, 1970),
+                        earlier = AddStudy("Первый", 3, 1), other = AddStudy("Второй", 4, 1),
+                        unknown = AddStudy("", 5, 1, 0), unknownToo = AddStudy("", 6, 1, 0);
+    const auto printed = [&](int card) {
+        Frame->ShowProtocolImages(card, 1);
+        Trigger("Печать изображений");
+        std::set<IProtocolItem> studies;
+        for (QWidget *child : Window.findChildren<QWidget *>())
+            if (auto *const form = dynamic_cast<TfrmPrintIsobr *>(child))
+                for (QWidget *part : form->findChildren<QWidget *>())
+                    if (const auto *const panel = dynamic_cast<TPanelImage *>(part))
+                        studies.merge(Studies(*panel));
+        EXPECT_EQ(Owner.Printed, std::pair(card, 1));
+        return studies;
+    };
+    PatientAnonymization = true; // all have the same name on the screen
+    EXPECT_EQ(printed(1), (std::set{patient, earlier}));
+    EXPECT_EQ(Owner.PrintedName, "Первый");
+    EXPECT_EQ(printed(5), std::set{unknown});
+    PatientAnonymization = false;
+}
+
+TEST_F(Fluorograph, SelectsAndWritesOnePatient)
+{
+    const IProtocolItem first = AddStudy("Первый", 1, 2), second = AddStudy("Второй", 2, 2);
+    Frame->ShowProtocolImages(2, 1);
+    Trigger("Выделить текущую серию");
+    EXPECT_EQ(Studies(Panel(), true), std::set{second});
+    Trigger("Отменить выделение");
+
+    const QTemporaryDir disc;
+    QString told;
+    WhenAsked([&](QWidget &dialog) {
+        WhenAsked([&](QWidget &message) {
+            told = dynamic_cast<TMessageForm &>(message).Message->text();
+            message.close();
+        });
+        dynamic_cast<QFileDialog &>(dialog).findChild<QLineEdit *>()->setText(disc.path());
+        QMetaObject::invokeMethod(&dialog, "accept");
+    });
+    Trigger("Запись на CD");
+    EXPECT_TRUE(told.contains(disc.path())) << told.toStdString();
+    const QByteArray listed = RunProgram("dcmdump", {disc.filePath("DICOMDIR"), "+P", "0004,1430"});
+    EXPECT_EQ(listed.count("PATIENT"), 1);
+    EXPECT_EQ(listed.count("IMAGE"), 2);
+
+    Trigger("Выделить все");
+    WhenAsked([&](QWidget &message) {
+        told = dynamic_cast<TMessageForm &>(message).Message->text();
+        message.close();
+    });
+    Trigger("Запись на CD");
+    EXPECT_TRUE(told.startsWith("Выделены изображения других пациентов")) << told.toStdString();
+}
+
+TEST_F(Fluorograph, KeepsTheHeightOfItsRow)
+{
+    EXPECT_EQ(Frame->size(), Window.size());
+    EXPECT_EQ(Frame->SeriesPanel().height(), 90);
+    EXPECT_EQ(Row().ImageViewCount(), 8);
+    delete Frame;
+    {
+        TIniFileKIV file(DataModule.ConfigFileName());
+        file.WriteInteger("АРМ флюорограф", "SeriesPanelHeight", 150);
+        file.WriteInteger("АРМ флюорограф", "SeriesColCount", -3);
+        file.WriteInteger("АРМ флюорограф", "ShowInfoMode", 13);
+    }
+    Frame = new TfrmAnalisImageFlu(&Window, DataModule, {}, Owner);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Frame->SeriesPanel().height(), 150);
+    EXPECT_EQ(Row().ImageViewCount(), 1);
+    EXPECT_EQ(Panel().ShowInfoMode(), imText | imIsmerVisible);
+    TIniFileKIV hosts(Host->GetConfigFileName());
+    Frame->SaveSettings(hosts);
+    EXPECT_EQ(hosts.ReadInteger("АРМ флюорограф", "SeriesPanelHeight", 0), 150);
+}
