@@ -57,6 +57,16 @@ TEST(DataModule, AsksItsHostAndReadsItsSettingsOnce)
     EXPECT_EQ(count, 0);
 }
 
+TEST(DataModule, TellsTheHostsDatabaseOfConsultations)
+{
+    const auto host =
+        std::make_shared<TTestHost>("insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (1, 5, 7);"
+                                    "insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (2, 5, 8);");
+    TdtmAnalisIMG(host).UpDateProtocolStatusConsultation(5, 7, ptDiagnost, 2);
+    EXPECT_EQ(host->Database.RunSQL("select NUMBERISSL from PROTOCOL where STATUSCONSULT = 2;").trimmed(),
+              "7");
+}
+
 TEST(DataModule, TakesSettingsFromTheHostsFile)
 {
     const QTemporaryDir folder;

@@ -2,9 +2,13 @@
 
 #include "network/print_scp.h"
 #include "platform/thread_base.h"
+#include "support/dialog_answers.h"
 #include "viewer/print/dicom_print_data.h"
+#include "viewer/print/dicom_print_dialog.h"
+#include "viewer/print/dicom_printers.h"
 #include "viewer/print/film_printing.h"
 
+#include <QComboBox>
 #include <QPainter>
 
 namespace {
@@ -36,6 +40,42 @@ TEST(FilmFormat, SizesFollowMediumAndOrientation)
     const QStringList lines = {"14INX17IN BLUE FILM", "8INX10IN PAPER"};
     EXPECT_EQ(JoinPageFormats(lines), "\"14INX17IN BLUE FILM\";\"8INX10IN PAPER\"");
     EXPECT_EQ(SplitPageFormats(JoinPageFormats(lines)), lines);
+}
+
+// The films that a printer has are chosen for it, and offered when somebody prints there.
+TEST(FilmPrinters, OfferTheirOwnFilms)
+{
+    const auto press = [](QWidget &dialog, const QString &caption) {
+        for (QPushButton *button : dialog.findChildren<QPushButton *>())
+            if (button->text() == caption)
+                return button->click();
+        FAIL() << caption.toStdString();
+    };
+    const TdtmAnalisIMG dataModule;
+    TReferenceTables &tables = dataModule.ReferenceTables();
+    TfrmDICOMPrinters grid(nullptr, tables);
+    grid.DataSet()->Append();
+    grid.DataSet()->FieldByName("DESCRIPTION").SetValue("Плёнка");
+    grid.DataSet()->Post();
+    const int printer = grid.DataSet()->FieldByName("ID").AsInteger();
+    WhenAsked([&](QWidget &dialog) {
+        const auto boxes = dialog.findChildren<QComboBox *>();
+        for (const int medium : {0, 4, 4}) {
+            boxes[1]->setCurrentIndex(medium);
+            press(dialog, "Добавить пленку");
+        }
+        press(dialog, "OK");
+    });
+    grid.OnEditButtonClick(5);
+    EXPECT_EQ(SplitPageFormats(tables.GetDICOMPrinterData(printer)->PageFormats),
+              (QStringList{"8INX10IN BLUE FILM", "8INX10IN PAPER"}));
+
+    int chosen = printer;
+    TFilmFormat film = {"24CMX30CM", "PAPER", dpoLandSCape}; // which this printer does not have
+    WhenAsked([&](QWidget &dialog) { press(dialog, "OK"); });
+    ASSERT_TRUE(ExecuteDICOMPrintDialog(nullptr, tables, chosen, film));
+    EXPECT_EQ(FormatLine(film.PageFormat, film.MediumType), "8INX10IN BLUE FILM");
+    EXPECT_EQ(film.Orientation, dpoLandSCape);
 }
 
 // The user goes on with the images while the job runs: the film shows them as they were.

@@ -5,6 +5,7 @@
 #include "image_model/image/cursors.h"
 #include "viewer/exchange/export_menu.h"
 #include "viewer/exchange/import_menu.h"
+#include "viewer/exchange/volume/export_3d.h"
 #include "viewer/frame/actions/dicom_export_setup.h"
 #include "viewer/frame/actions/display_menus.h"
 #include "viewer/frame/actions/ismer_dialog_action.h"
@@ -138,6 +139,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
 
 TframeAnalisIsobr::~TframeAnalisIsobr()
 {
+    FExport3D.reset(); // no more images arrive
     StopLoadImages();
     FKino.reset();
     FAnalysisActions.reset();
@@ -215,6 +217,7 @@ void TframeAnalisIsobr::CreateExchangeMenus()
 {
     ppmImportFiles = new TImportMenu(*this);
     ppmExportIsobr = new TExportMenu(*this);
+    FExport3D = std::make_unique<TExport3D>(*this, FActions);
     const auto dropDown = [this](TViewerAction action, QMenu &menu) {
         ConnectHandler(&FActions[action], &QAction::triggered, this,
                        [this, action, &menu] { DropDown(FActions[action], menu); });

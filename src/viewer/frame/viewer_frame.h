@@ -16,6 +16,7 @@
 class QLabel;
 class TAnalysisActions;
 class TDisplayMenus;
+class TExport3D;
 class TExportMenu;
 class TFormMessage;
 class TfrmAnalisImgButtons;
@@ -68,6 +69,8 @@ public:
     // An image that was made or imported here joins its study; the panels are not told. False when
     // the list refuses it.
     bool ImportIsobr(const IIsobr &image);
+    // Else each image joins a study of the host.
+    bool OpensStudiesOfFiles() const;
     void SetNewImageNumbers(TIsobr &image) const; // behind those of the list
     // Those of its header, as far as it has them.
     void SetImportedImageNumbers(TIsobr &image) const;
@@ -168,6 +171,7 @@ private:
     TSetupMenu *ppmSetup = nullptr;
     TImportMenu *ppmImportFiles = nullptr;
     TExportMenu *ppmExportIsobr = nullptr;
+    std::unique_ptr<TExport3D> FExport3D;
     TfrmAnalisImgButtons *frmAnalisImgButtons = nullptr;
     TSideBand *FButtonsBand = nullptr, *FSeriesBand = nullptr;
     std::unique_ptr<TfrmSelectSeriiNew> frmSelectSerii;

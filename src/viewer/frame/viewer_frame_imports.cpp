@@ -25,6 +25,12 @@ TImagesProtocolData2 MadeStudy(const TIsobr &image)
 
 } // namespace
 
+bool TframeAnalisIsobr::OpensStudiesOfFiles() const
+{
+    return FReshim == raImageViewer || FReshim == raDicomQRViewer || FReshim == raImageViewerARM
+           || FReshim == raWEBImageViewer;
+}
+
 void TframeAnalisIsobr::SetNewImageNumbers(TIsobr &image) const
 {
     TIsobrDataID id = image.DataID();
@@ -76,8 +82,7 @@ bool TframeAnalisIsobr::ImportIsobr(const IIsobr &image)
     data.TimeMS = SplitDateTime(image->DataID().DateTime).Millisecond;
     image->SetIsobrData(data);
 
-    const bool isViewer = FReshim == raImageViewer || FReshim == raDicomQRViewer
-                          || FReshim == raImageViewerARM || FReshim == raWEBImageViewer;
+    const bool isViewer = OpensStudiesOfFiles();
     TImagesProtocolData2 study;
     if (!image->Protocol() && isViewer && image->FillProtocolDataFromDicom(study))
         image->SetProtocol(FIsobrList.FindAddProtocolStudyUID(study));

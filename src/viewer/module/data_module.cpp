@@ -179,6 +179,14 @@ void TdtmAnalisIMG::SendConsultation(const TImagesProtocolIDList &protocols) con
         FImageModuleOwner->SendConsultation(protocols);
 }
 
+void TdtmAnalisIMG::UpDateProtocolStatusConsultation(int cardID, int protocolID, TProtocolType type,
+                                                     int status) const
+{
+    if (HasHost())
+        TDatabaseRIS(*dtbIBKartProtocol())
+            .UpDateProtocolStatusConsultationDB(cardID, protocolID, type, status);
+}
+
 void TdtmAnalisIMG::DeleteProtocolImages(int databaseID, const QString &imageDBVolumes, TProtocolType type,
                                          int cardID, int protocolID) const
 {

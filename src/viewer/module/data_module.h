@@ -50,6 +50,7 @@ public:
     void ProtocolListForConsultationSended(const TProtocolIDList &protocols, TProtocolType type,
                                            int consultantID) const;
     void SendConsultation(const TImagesProtocolIDList &protocols) const;
+    void UpDateProtocolStatusConsultation(int cardID, int protocolID, TProtocolType type, int status) const;
 
     // See archive/delete_images.h. Nothing without a host.
     void DeleteProtocolImages(int databaseID, const QString &imageDBVolumes, TProtocolType type, int cardID,

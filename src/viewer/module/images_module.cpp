@@ -8,6 +8,7 @@
 #include "viewer/frame/analysis_window.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/module/local_images_setup.h"
+#include "viewer/print/dicom_print_data.h"
 #include "viewer/reference/atlas.h"
 
 #include <QScopeGuard>
@@ -107,7 +108,7 @@ IFrameFluorograph *TAnalisImagesModule::CreateFluorographFrame(QWidget *parent,
 
 void TAnalisImagesModule::ShowDICOMPrint()
 {
-    RaiseUnavailable();
+    TDICOMPrintData::Instance(*this, ConfigFileName()).ShowDICOMPrintForm();
 }
 
 void TAnalisImagesModule::ShowLocalDBImageSetup()

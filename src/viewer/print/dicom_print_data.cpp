@@ -15,6 +15,7 @@ TDICOMPrintData &TDICOMPrintData::Instance(const TdtmAnalisIMG &dataModule, cons
 TDICOMPrintData::TDICOMPrintData(const TdtmAnalisIMG &dataModule, const QString &settingsFile)
     : FfrmDICOMPrint(nullptr, dataModule, FIsobrList, {}, settingsFile, true)
 {
+    FfrmDICOMPrint.setAttribute(Qt::WA_QuitOnClose, !dataModule.HasHost());
     FfrmDICOMPrint.OnClearAll = [this] {
         FIsobrList.Clear();
         FRefIsobrList.Clear();

@@ -67,6 +67,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actStructurReportView", Command, "structured_report", "Структурированный отчет"},
     {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},
     {"actMPRSave", Command, "mpr_save", "Запись серии MPR в локальную БД"},
+    {"act3DObrab", Command, "volume_3d", "3D обработка"},
     {"actImport", Command, "import", "Импорт изображений"},
     {"actExport", Command, "export", "Экспорт изображений"},
     {"actSaveCD", Command, "disc", "Запись на CD"},

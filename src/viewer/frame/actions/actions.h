@@ -56,6 +56,7 @@ enum TViewerAction : std::uint8_t {
     actStructurReportView,
     actMPR,
     actMPRSave,
+    act3DObrab,
     actImport,
     actExport,
     actSaveCD,

@@ -222,9 +222,10 @@ void TViewingActions::ViewModeChanged(bool entered)
     } else if (std::exchange(FSeriesPanelHidden, false)) {
         FActions[actSelectSerii].setChecked(true);
     }
-    for (const TViewerAction action :
-         {actSetImagesRowCol, actFiltr, actSelectSerii, actSliceLine, actSinchroScroll, act3DCursor,
-          actRotate90, actMirror, actSetImageFragment, actSerijaPrior, actSerijaNext, actImagePrior,
-          actImageNext, actSeriiPhase, actImport, actSaveCD, actAtlasImages, actRefresh, actKino})
+    for (const TViewerAction action : {actSetImagesRowCol,  actFiltr,       actSelectSerii, actSliceLine,
+                                       actSinchroScroll,    act3DCursor,    actRotate90,    actMirror,
+                                       actSetImageFragment, actSerijaPrior, actSerijaNext,  actImagePrior,
+                                       actImageNext,        actSeriiPhase,  actImport,      actSaveCD,
+                                       actAtlasImages,      actRefresh,     actKino,        act3DObrab})
         FActions.SetDisabled(action, drViewMode, entered);
 }

@@ -1,0 +1,86 @@
+#include "viewer/exchange/volume/shared_volume.h"
+
+#include "platform/system_error.h"
+
+#include <QEventLoop>
+#include <QTimer>
+
+#include <chrono>
+#include <csignal>
+#include <fcntl.h>
+#include <semaphore.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char VolumeName[] = "/Velmarin3DFile", EventName[] = "/Velmarin3DEvent";
+constexpr mode_t OnlyOwner = 0600;
+constexpr std::chrono::milliseconds LongestWait = 60s, LookInterval = 50ms;
+
+// Reserved at once: memory that turns out to be missing while it is written would end the program.
+int Reserve(int file, std::size_t size)
+{
+    int error = 0;
+    do
+        error = posix_fallocate(file, 0, static_cast<off_t>(size));
+    while (error == EINTR);
+    return error;
+}
+
+} // namespace
+
+TSharedVolume::TSharedVolume(std::size_t size) : FSize(size)
+{
+    shm_unlink(VolumeName); // a crash may have left them
+    sem_unlink(EventName);
+    const int file = shm_open(VolumeName, O_RDWR | O_CREAT | O_EXCL, OnlyOwner);
+    if (file < 0)
+        RaiseLastOSErrorMsg("Ошибка создания файла объема.");
+    const int noMemory = Reserve(file, size);
+    void *const data =
+        noMemory ? MAP_FAILED : mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    const int noAccess = errno;
+    close(file);
+    if (data == MAP_FAILED) {
+        shm_unlink(VolumeName);
+        RaiseLastOSErrorMsg("Ошибка создания файла объема.", noMemory);
+        RaiseLastOSErrorMsg("Ошибка доступа к файлу объема.", noAccess);
+    }
+    FData = static_cast<std::uint8_t *>(data);
+    sem_t *const event = sem_open(EventName, O_CREAT | O_EXCL, OnlyOwner, 0);
+    if (event == SEM_FAILED) {
+        const int error = errno;
+        Release();
+        RaiseLastOSErrorMsg("Ошибка создания файла объема.", error);
+    }
+    FEvent = event;
+}
+
+TSharedVolume::~TSharedVolume()
+{
+    sem_close(static_cast<sem_t *>(FEvent));
+    sem_unlink(EventName);
+    Release();
+}
+
+void TSharedVolume::Release()
+{
+    munmap(FData, FSize);
+    shm_unlink(VolumeName);
+}
+
+void TSharedVolume::WaitUntilTaken(qint64 processID) const
+{
+    QEventLoop loop;
+    QTimer look;
+    QObject::connect(&look, &QTimer::timeout, &loop, [&] {
+        if (sem_trywait(static_cast<sem_t *>(FEvent)) == 0 || kill(static_cast<pid_t>(processID), 0) != 0)
+            loop.quit();
+    });
+    look.start(LookInterval);
+    QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
+    loop.exec(QEventLoop::ExcludeUserInputEvents);
+}

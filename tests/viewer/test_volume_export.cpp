@@ -1,0 +1,231 @@
+#include "network/client/client.h"
+#include "support/dialog_answers.h"
+#include "support/programs.h"
+#include "support/samples.h"
+#include "viewer/exchange/volume/exchange_files.h"
+#include "viewer/exchange/volume/result_receiver.h"
+#include "viewer/exchange/volume/shared_volume.h"
+#include "viewer/exchange/volume/volume_block.h"
+#include "viewer/exchange_window.h"
+#include "viewer/frame/frame_settings.h"
+#include "viewer/made_images.h"
+
+#include <QScopeGuard>
+
+namespace {
+
+// Takes the block as the 3D program would and prints its header. Behind it stand the images, in the
+// order of the block, whose modality values are those that another program finds in the files.
+constexpr char Reader[] = R"(
+import array, ctypes, struct, sys
+block = open('/dev/shm/Velmarin3DFile', 'rb').read()
+key, header, pixels = block[512:532], bytearray(block[1024:1233]), block[1233:]
+for i in range(209):
+    header[0] ^= key[i % 20]
+name, *numbers, description = struct.unpack('<13s12d5i80s', header)
+width, height, count, kind, size = numbers[12:]
+assert size == len(pixels) == width * height * count * 2
+print(name.rstrip(b'\0').decode(), *['%g' % n for n in numbers[:16]], description.rstrip(b'\0').decode('cp1251'))
+stored, intercept = sys.argv[1], int(sys.argv[2])
+for i in range(count):
+    image = array.array('h' if kind == 4 else 'H', pixels[i * size // count:(i + 1) * size // count])
+    for n, name in enumerate(sys.argv[3:]):
+        values = array.array(stored, open(name, 'rb').read())
+        if list(image) == [v + intercept for v in values]:
+            print(n)
+libc = ctypes.CDLL(None)
+libc.sem_open.restype = ctypes.c_void_p
+libc.sem_post(ctypes.c_void_p(libc.sem_open(b'/Velmarin3DEvent', 0)))
+)";
+
+QString ReadAsProgram(const std::vector<IIsobr> &images, const QStringList &arguments)
+{
+    const TVolumeBlock block(images);
+    const TSharedVolume volume(block.Size());
+    block.WriteHeader(volume.Data());
+    for (std::size_t i = 0; i < block.Images().size(); ++i)
+        block.WriteImage(i, volume.Data());
+    const QString output = RunProgram("python3", QStringList{"-X", "utf8", "-c", Reader} + arguments);
+    volume.WaitUntilTaken(QCoreApplication::applicationPid());
+    return output.trimmed().replace('\n', ' ');
+}
+
+// A slice as a file of a device, with values over the whole range of its numbers.
+template <class T>
+void WriteSlice(const QString &fileName, int number, int intercept)
+{
+    std::vector<T> values(12 * 8);
+    for (std::size_t i = 0; i < values.size(); ++i)
+        values[i] = static_cast<T>(std::numeric_limits<T>::min() + static_cast<int>(i) * 340 + number);
+    const auto object = TMadeDicom{12, 8, 16}(values);
+    TDicomAttributes &data = object->Attributes();
+    data.AddVariant(0x0008, 0x0005, "ISO_IR 192");
+    data.AddVariant(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.2");
+    data.AddVariant(0x0008, 0x0018, "1.2.3." + std::to_string(number));
+    data.AddVariant(0x0008, 0x0060, "CT");
+    data.AddVariant(0x0008, 0x103E, "Грудь" + std::string(100, 'x'));
+    data.AddVariant(0x0020, 0x0013, number);
+    for (const auto &[element, texts] :
+         {std::pair<std::uint16_t, QStringList>(0x0032, {"-5", "7", QString::number(3 * number)}),
+          {0x0037, {"1", "0", "0", "0", "1", "0"}}})
+        for (int i = 0; i < texts.size(); ++i)
+            data.Add(0x0020, element).SetAsString(i, texts[i].toStdString());
+    for (int i = 0; i < 2; ++i)
+        data.Add(0x0028, 0x0030).SetAsString(i, i == 0 ? "0.75" : "0.5");
+    data.AddVariant(0x0028, 0x1052, std::to_string(intercept));
+    object->SaveToFile(fileName);
+}
+
+} // namespace
+
+TEST(VolumeExport, ProgramsFindTheVolumeThatTheFilesHold)
+{
+    const struct {
+        const char *Stored;
+        void (*Write)(const QString &, int, int);
+        int Intercept, Added; // Added: to the stored values, as far as the block has them so
+        const char *Kind;
+    } cases[] = {{"H", WriteSlice<std::uint16_t>, -1024, -1024, "4"},
+                 {"H", WriteSlice<std::uint16_t>, 0, 0, "5"},
+                 {"h", WriteSlice<std::int16_t>, 0, 0, "4"},
+                 {"h", WriteSlice<std::int16_t>, -1024, 0, "4"}};
+    for (const auto &c : cases) {
+        const QTemporaryDir folder;
+        std::vector<IIsobr> images;
+        QStringList arguments = {c.Stored, QString::number(c.Added)};
+        for (const int number : {2, 1, 3}) {
+            const QString name = folder.filePath(QString("%1.dcm").arg(number));
+            c.Write(name, number, c.Intercept);
+            RunProgram("dcmdump", {"+W", folder.path(), name});
+            arguments += name + ".0.raw";
+            images.push_back(std::make_shared<TIsobr>());
+            images.back()->LoadFromFileDicom(name);
+            images.push_back(images.back()); // a device may send a slice twice
+        }
+        EXPECT_EQ(ReadAsProgram(images, arguments),
+                  QString("Velmarin3Dv1 0.5 0.75 3 -5 7 3 1 0 0 0 1 0 12 8 3 %1 Грудь%2 1 0 2")
+                      .arg(c.Kind, QString(74, 'x')))
+            << c.Stored << c.Intercept;
+    }
+}
+
+TEST(VolumeExport, RefusesWhatIsNoVolume)
+{
+    const IProtocolItem study = MakeStudy();
+    const IIsobr slice = TMadeImage{}(study);
+    const std::pair<const char *, TMadeImage> cases[] = {
+        {"its copy", {}},
+        {"smaller", {.NumberIsobr = 2, .Width = 32}},
+        {"without a place", {.NumberIsobr = 2, .Orientation = {}}}};
+    for (const auto &[name, other] : cases)
+        EXPECT_THROW(TVolumeBlock({slice, other(study)}), std::runtime_error) << name;
+    EXPECT_NO_THROW(TVolumeBlock({slice, TMadeImage{.Position = {0, 0, 2.0001}}(study)}));
+    EXPECT_THROW(TSharedVolume(std::size_t{1} << 50), std::runtime_error);
+}
+
+namespace {
+
+// A viewer whose settings name scripts in place of the 3D programs. These write down how they were
+// started.
+class OutsidePrograms : public ExchangeWindow {
+protected:
+    OutsidePrograms()
+    {
+        QFile script(Program);
+        script.open(QIODevice::WriteOnly);
+        script.write("#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.new\"\nmv \"$0.new\" \"$0.started\"\n");
+        script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        TQWSock free;
+        EXPECT_TRUE(free.Listen({.ConnectionLess = true}));
+        FrameSettings().DicomServerLocalPort = free.LocalPort();
+        FrameSettings().MyrianPilotFileName = FrameSettings().TomTec3DFileName = Program;
+    }
+    ~OutsidePrograms() override
+    {
+        delete Window;
+        FrameSettings() = Settings;
+    }
+
+    // Of a host's study, or one that a peer sent.
+    void Open(TAnalisIsobrMode mode)
+    {
+        OpenEmpty(mode);
+        const IProtocolItem study = MakeStudy();
+        for (const int number : {1, 2}) {
+            const auto image = std::make_shared<TIsobr>();
+            image->LoadFromFileDicom(MakeFile("own", 1, number));
+            image->SetDataID({1, number, 45000, {}});
+            image->SetProtocol(study);
+            Frame().ImportIsobr(image);
+        }
+        Frame().ImageListChanged();
+        Panel().SelectAllImages(true);
+    }
+
+    QStringList Start(const QString &caption) const
+    {
+        QAction &action = Frame().Actions()[act3DObrab];
+        EXPECT_TRUE(action.isEnabled());
+        for (QAction *item : action.menu()->actions())
+            if (item->text() == caption)
+                item->trigger();
+        QFile started(Program + ".started");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return started.exists(); }));
+        started.open(QIODevice::ReadOnly);
+        return QString(started.readAll()).trimmed().split('\n');
+    }
+
+    // The window goes on meanwhile. True when the viewer has taken the image.
+    bool SendBack(const QString &fileName) const
+    {
+        QProcess storescu;
+        storescu.setProcessChannelMode(QProcess::MergedChannels);
+        storescu.start("storescu",
+                       {"-v", "localhost", QString::number(FrameSettings().DicomServerLocalPort), fileName});
+        EXPECT_TRUE(QTest::qWaitFor([&] { return storescu.state() == QProcess::NotRunning; }, 20000));
+        return storescu.readAll().contains("Success");
+    }
+
+    const TFrameSettings Settings = FrameSettings();
+    const QString Program = Files.filePath("program");
+};
+
+} // namespace
+
+TEST_F(OutsidePrograms, TomTecIsToldWhatItFindsWhere)
+{
+    Open(raNoLoad);
+    const QString folder = Package.filePath("Images3D");
+    EXPECT_EQ(Start("TomTec 3D"), (QStringList{"--language", "RUS", "/File", folder + "/TT.xml"}));
+    QString job = RunProgram("xmllint", {"--noblanks", folder + "/TT.xml"});
+    EXPECT_EQ(
+        job.replace(folder, "DIR").section('\n', 1).trimmed(),
+        R"(<FILELIST Version="1.0" Creator="IMAGE_VIEWER_1">)"
+        R"(<STUDY StudySelection="active" StudyUID="1.2.3.1"><SERIES SeriesUID="1.2.3.1.1" RepositoryRoot="DIR">)"
+        R"(<IMAGE FileName="/img0001.dcm" InstanceUID="1.2.3.1.1.1"/>)"
+        R"(<IMAGE FileName="/img0002.dcm" InstanceUID="1.2.3.1.1.2"/></SERIES></STUDY>)"
+        R"(<STORESCP Path="DIR/StoreSCP"/><WINDOW Monitor="1"/><MMTEXPORT Path="DIR/MMTExport"/></FILELIST>)");
+    for (const int number : {1, 2})
+        EXPECT_TRUE(RunProgram("dcmdump", {"+P", "0008,0018", folder + QString("/img000%1.dcm").arg(number)})
+                        .contains(QString("1.2.3.1.1.%1]").arg(number).toUtf8()));
+}
+
+TEST_F(OutsidePrograms, ResultsComeBackToTheirPatient)
+{
+    Open(raNoLoad);
+    EXPECT_EQ(Start("Myrian"), (QStringList{"-login=admin", "-import=" + Package.filePath("Images3D"),
+                                            "-loadoptions=Minimize,CloseCurrent", "-autoload=,1.2.3.1,,,"}));
+    EXPECT_TRUE(SendBack(MakeFile("result", 1, 7)));
+    EXPECT_EQ(Frame().Images().Count(), 3);
+
+    QString message;
+    WhenAsked([&](QWidget &dialog) {
+        message = dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "OK");
+    });
+    EXPECT_FALSE(SendBack(MakeFile("other", 2)));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }));
+    EXPECT_TRUE(message.contains("Щукин")) << message.toStdString();
+    EXPECT_EQ(Frame().Images().Count(), 3);
+    EXPECT_EQ(Frame().Images().ProtocolCount(), 1);
+}
