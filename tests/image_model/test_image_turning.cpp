@@ -2,6 +2,7 @@
 #include "image_model/image/isobr.h"
 #include "imaging/frame.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/regions/image_notes.h"
 #include "support/programs.h"
 #include "support/samples.h"
 #include "support/study_images.h"
@@ -298,6 +299,24 @@ TEST_F(ImageTurning, StepsAreRecordedDoneAgainAndTakenBack)
     loose->MirrorX(mrX);
     loose->RestorePrimaryImageData();
     EXPECT_EQ(RowsOf(*loose), (TRows{{2, 1}}));
+}
+
+// Else they would measure other tissue than the one they were drawn on.
+TEST_F(ImageTurning, MeasurementsGoBackWithTheOriginalPicture)
+{
+    const IProtocolItem study = MakeStudy(3);
+    const IIsobr image = MakeImage(study, *MakeSlice(1));
+    study->LocalDB().SaveImageTemp(*image);
+    const auto line = std::make_shared<TIsmerLine>(TPoint{1, 2}, TPoint{3, 5}, 1);
+    image->AddNewIsmerLine(line);
+    image->Rotate90(rtmRight);
+    image->ConvertToFragment({1, 0, 5, 3});
+    image->MirrorX(mrX);
+    image->Rotate90(rtmLeft);
+    EXPECT_NE(line->FT1, (TPoint{1, 2}));
+    image->RestorePrimaryImageData();
+    EXPECT_EQ(line->FT1, (TPoint{1, 2}));
+    EXPECT_EQ(line->FT2, (TPoint{3, 5}));
 }
 
 TEST_F(ImageTurning, PixelsWithoutAStudyStayInMemory)

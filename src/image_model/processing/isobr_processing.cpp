@@ -2,9 +2,55 @@
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/isobr.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/overlays/image_overlay.h"
+#include "measure/regions/ismer_lists.h"
 #include "platform/data_stream.h"
 
+#include <ranges>
+
 // The recorded steps of turning, mirroring and cutting, and the way back.
+
+namespace {
+
+// Width and height are those of the picture before the step.
+TPixelMapping WayBack(const TImageProcessItem &step, int width, int height)
+{
+    switch (step.Proc) {
+    case ipRotate90Right:
+    case ipRotate90Left:
+        return RotationMapping(step.Proc == ipRotate90Right ? rtmLeft : rtmRight, width, height);
+    case ipMirrorX:
+    case ipMirrorY:
+        return MirrorMapping(step.Proc == ipMirrorX ? mrX : mrY, width, height);
+    case ipFragment:
+        return ShiftMapping({static_cast<float>(step.Fragment.Left), static_cast<float>(step.Fragment.Top)});
+    case ipFilter:
+        break;
+    }
+    return {};
+}
+
+// What the stored record does not hold goes to its place on the original picture, which is here again.
+void MoveMeasurementsBack(TIsobr &image)
+{
+    int width = image.Width(), height = image.Height();
+    std::vector<TPixelMapping> moves;
+    for (const TImageProcessItem &step : image.ImageProcessing()) {
+        moves.push_back(WayBack(step, width, height));
+        if (step.Proc == ipRotate90Right || step.Proc == ipRotate90Left) {
+            std::swap(width, height);
+        } else if (step.Proc == ipFragment) {
+            width = step.Fragment.Width();
+            height = step.Fragment.Height();
+        }
+    }
+    for (const TPixelMapping &move : moves | std::views::reverse) {
+        image.IsmerLists().Convert(move);
+        image.OverlayList().Convert(move);
+    }
+}
+
+} // namespace
 
 void TIsobr::SetImageProcessing(TImageProcessProcedures steps)
 {
@@ -83,6 +129,7 @@ void TIsobr::RestorePrimaryImageData()
     tools.SetPosition(0);
     FMeasuringToolList->Clear();
     FMeasuringToolList->LoadFromStream(tools);
+    MoveMeasurementsBack(*this);
     FImageProcessing.clear();
     PixelsChanged();
     FExportedPixels = FPixelChanges; // the original's again, and so is their UID
