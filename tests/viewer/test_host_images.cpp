@@ -64,3 +64,18 @@ TEST_F(HostImages, WindowShowsWhatTheHostLists)
     EXPECT_EQ(Shown({{-1, 6, 7, ptDiagnost}, {-1, 5, 7, ptDiagnost}}),
               "Петров Илья 3;Иванова Анна 1;Иванова Анна 2;");
 }
+
+TEST_F(HostImages, ProtocolIsThatOfTheImageInFront)
+{
+    TfrmAnalisIsobr window(*DataModule, raSmotr, {{-1, 5, 7, ptDiagnost}, {-1, 6, 7, ptDiagnost}});
+    window.setAttribute(Qt::WA_DeleteOnClose, false);
+    window.show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !window.Frame().IsLoading(); }, 30000));
+    QCoreApplication::processEvents();
+    QAction &protocol = window.Frame().Actions()[actProtocol];
+    EXPECT_TRUE(protocol.isVisible());
+    protocol.trigger();
+    window.Frame().Actions()[actSerijaNext].trigger();
+    protocol.trigger();
+    EXPECT_EQ(Host->Told, (QStringList{"protocol Иванова Анна 5 7", "protocol Петров Илья 6 7"}));
+}

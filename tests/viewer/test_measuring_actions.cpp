@@ -1,6 +1,7 @@
 #include "viewer/viewer_window.h"
 
 #include "foundation/controls/numeric_edits.h"
+#include "image_model/image/study_item.h"
 #include "measure/areas/custom_area.h"
 #include "measure/areas/volume_group.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
@@ -214,4 +215,18 @@ TEST_F(MeasuringActions, TheParametersWindowFollowsItsArea)
 
     Tools().Clear();
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window; }));
+}
+
+TEST_F(MeasuringActions, KnownReferencesCalibrate)
+{
+    const int department = Image()->Protocol()->ProtocolData().StudyOtdelID;
+    for (const auto &[name, y] : {std::pair("Кассета 24", 0.25), {"Снять", 0.0}})
+        DataModule.LexemIMG().SaveLexemImg(department, lgEtalons,
+                                           {.LexemText = name, .Float1 = 0.5, .Float2 = y});
+    QMenu &menu = *Action(actCalibration).menu();
+    emit menu.aboutToShow();
+    Item(menu, "Кассета 24")->trigger();
+    EXPECT_EQ(std::pair(Image()->ScaleX(), Image()->ScaleY()), std::pair(0.5, 0.25));
+    Item(menu, "Снять")->trigger(); // a spacing that nobody measured must not look like one
+    EXPECT_EQ(std::pair(Image()->ScaleX(), Image()->ScaleY()), std::pair(1.0, 1.0));
 }

@@ -66,13 +66,13 @@ void TExportMenu::ExportToDICOMDIR()
         SaveImagesDICOMDIR(*panel, folder);
 }
 
-void TExportMenu::SaveCD()
+void TExportMenu::SaveCD(const QByteArray &protocolDocument)
 {
     if (!IsLoaded())
         return;
     FFrame.CloseKino();
     if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
-        SaveImagesToCD(*panel, FFrame.DataModule().LexemIMG(), {});
+        SaveImagesToCD(*panel, FFrame.DataModule().LexemIMG(), protocolDocument);
 }
 
 void TExportMenu::SendToDICOMServer()

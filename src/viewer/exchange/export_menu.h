@@ -9,7 +9,7 @@ class TExportMenu : public QMenu {
 public:
     explicit TExportMenu(TframeAnalisIsobr &frame);
 
-    void SaveCD();
+    void SaveCD(const QByteArray &protocolDocument);
     void SendToDICOMServer();
 
 private:

@@ -1,4 +1,5 @@
 #include "viewer/fluoro/fluorograph_frame.h"
+#include "viewer/frame/actions/protocol_action.h"
 
 #include "foundation/input_query.h"
 #include "foundation/message_dialog.h"
@@ -21,14 +22,6 @@ bool IsSamePatient(const IProtocolItem &a, const IProtocolItem &b)
     const TImagesProtocolData2 &one = a->ProtocolData(), &other = b->ProtocolData();
     return !one.PatientName.isEmpty() && one.PatientDateOfBirth != 0 && one.PatientName == other.PatientName
            && one.PatientDateOfBirth == other.PatientDateOfBirth;
-}
-
-TPatientDataForProtocol PatientData(const IProtocolItem &study)
-{
-    if (!study)
-        return {};
-    const TImagesProtocolData2 &data = study->ProtocolData();
-    return {data.PatientName, data.PatientDateOfBirth, data.PatientSex, data.PatientHomeAddress, {}};
 }
 
 } // namespace
@@ -115,8 +108,8 @@ void TfrmAnalisImageFlu::SaveCD()
         return;
     QByteArray document;
     if (FProtocolList.size() == 1)
-        document =
-            FDataModule.GetProtocolExportWord(FProtocolList.front(), PatientData(images.front()->Protocol()));
+        document = FDataModule.GetProtocolExportWord(FProtocolList.front(),
+                                                     PatientDataOf(images.front()->Protocol()));
     SaveImagesToCD(*this, images, FDataModule.LexemIMG(), document);
 }
 
@@ -151,8 +144,8 @@ void TfrmAnalisImageFlu::Print()
         QByteArray report;
         bool isReport = false;
         FFrameFluorographOwner.GetProtocolPrintData(study->ProtocolData().NumberKartProt,
-                                                    study->ProtocolData().NumberIsslProt, PatientData(study),
-                                                    protocol.Data, report, isReport);
+                                                    study->ProtocolData().NumberIsslProt,
+                                                    PatientDataOf(study), protocol.Data, report, isReport);
         if (isReport)
             protocol.Report = report;
     }

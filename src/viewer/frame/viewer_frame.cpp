@@ -14,6 +14,7 @@
 #include "viewer/frame/actions/mpr_actions.h"
 #include "viewer/frame/actions/print_actions.h"
 #include "viewer/frame/actions/prosthesis_action.h"
+#include "viewer/frame/actions/protocol_action.h"
 #include "viewer/frame/actions/report_action.h"
 #include "viewer/frame/actions/series_actions.h"
 #include "viewer/frame/actions/series_menu.h"
@@ -86,7 +87,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
 
     FPanelIsobr = std::make_unique<TfrmPanelImageAll>(this, *this, &FIsobrList, PanelOptions(settings));
     CreatePanels(settings.PanelsConfig);
-    FMeasuringActions = std::make_unique<TMeasuringActions>(FActions, *FPanelIsobr);
+    FMeasuringActions = std::make_unique<TMeasuringActions>(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FMPRActions = std::make_unique<TMPRActions>(FActions, *FPanelIsobr, *FStatusLine->ImageProgress);
     FViewingActions = new TViewingActions(FActions, *FPanelIsobr);
     FMPRActions->OnSwitchViewMode = [this](bool leaving) {
@@ -101,6 +102,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FPrintActions = new TPrintActions(FActions, *FPanelIsobr, dataModule,
                                       mode == raImageViewer ? QString() : dataModule.ConfigFileName(),
                                       FProtocolIsslDataList, FProtocolType);
+    FProtocolAction =
+        new TProtocolAction(FActions, *FPanelIsobr, dataModule, FProtocolIsslDataList, FProtocolType);
     ppmSelect = new TSeriesMenu(*FPanelIsobr, &FActions[actSelectSerii]);
     CreateSeriesStrip();
     FReportAction =
@@ -108,7 +111,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FSavingActions = new TSavingActions(*this, FActions, dataModule);
     FSavingActions->SetEditing(mode == raRedakt);
     ConnectHandler(&FActions[actAtlasImages], &QAction::triggered, this, &TframeAnalisIsobr::SaveToAtlas);
-    for (const TViewerAction action : {actSave, actDelete, actAtlasImages})
+    for (const TViewerAction action : {actSave, actDelete, actAtlasImages, actProtocol})
         FActions[action].setVisible(dataModule.HasHost()
                                     && (mode == raSmotr || mode == raRedakt || mode == raNoLoad));
     FWindowActions = std::make_unique<TWindowActions>(FActions, *FPanelIsobr, dataModule.LexemIMG());
@@ -224,7 +227,8 @@ void TframeAnalisIsobr::CreateExchangeMenus()
     };
     dropDown(actImport, *ppmImportFiles);
     dropDown(actExport, *ppmExportIsobr);
-    ConnectHandler(&FActions[actSaveCD], &QAction::triggered, ppmExportIsobr, &TExportMenu::SaveCD);
+    ConnectHandler(&FActions[actSaveCD], &QAction::triggered, ppmExportIsobr,
+                   [this] { ppmExportIsobr->SaveCD(FProtocolAction->Document()); });
     ConnectHandler(&FActions[actExportDICOMServer], &QAction::triggered, ppmExportIsobr,
                    &TExportMenu::SendToDICOMServer);
     FActions[actExportDICOMServer].setVisible(FReshim != raAtlas);

@@ -28,6 +28,7 @@ class TKinoAction;
 class TMeasuringActions;
 class TMPRActions;
 class TPrintActions;
+class TProtocolAction;
 class TReportAction;
 class TSavingActions;
 class TSeriesActions;
@@ -184,6 +185,7 @@ private:
     TDisplayMenus *FDisplayMenus = nullptr;
     TSeriesActions *FSeriesActions = nullptr;
     TPrintActions *FPrintActions = nullptr;
+    TProtocolAction *FProtocolAction = nullptr;
     TReportAction *FReportAction = nullptr;
     TSeriesMenu *ppmSelect = nullptr;
     QPointer<TImageView> FPixelView; // whose pixel the status line shows

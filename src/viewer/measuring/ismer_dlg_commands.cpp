@@ -9,12 +9,12 @@
 #include "measure/regions/oblastj.h"
 #include "platform/locale_text.h"
 #include "viewer/measuring/calibration.h"
+#include "viewer/measuring/etalons.h"
 #include "viewer/measuring/kino_sum.h"
 #include "viewer/measuring/region_export.h"
 #include "viewer/measuring/region_library.h"
 #include "viewer/measuring/region_values.h"
 #include "viewer/module/data_module.h"
-#include "viewer/module/lexem_images.h"
 
 #include <QFileDialog>
 #include <QFileInfo>
@@ -176,27 +176,18 @@ void TfrmIsmerDLG::ShowEtalonMenu(const QToolButton &button,
     const std::optional<int> department = StudyOtdelID();
     if (!department)
         return;
-    ppmSelectScaleImage.clear();
+    const TLexImgList etalons = FLexems.GetLexemImgList(*department, lgEtalons);
     FEtalonNames.clear();
-    for (const TLexImgData &etalon : FLexems.GetLexemImgList(*department, lgEtalons)) {
+    for (const TLexImgData &etalon : etalons)
         FEtalonNames.append(etalon.LexemText);
-        QAction *item = ppmSelectScaleImage.addAction(QString(etalon.LexemText).replace('&', "&&"));
-        ConnectHandler(item, &QAction::triggered, this, [chosen, etalon] { chosen(etalon); });
-    }
+    FillEtalonMenu(ppmSelectScaleImage, etalons, chosen);
     ppmSelectScaleImage.popup(button.mapToGlobal(QPoint(0, button.height())));
 }
 
 void TfrmIsmerDLG::LoadEtalon()
 {
     ShowEtalonMenu(*sbtLoadEtalon, [this](const TLexImgData &etalon) {
-        // Captured images have their own spacing along y; where nobody knows it, it is that along x.
-        const double x = etalon.Float1.value_or(0), y = etalon.Float2.value_or(x);
-        const bool calibrates = x > 0 && y > 0;
-        ChangeImages(TargetImages(), [=](TIsobr &image) {
-            image.SetScaleX(calibrates ? x : 0);
-            if (calibrates)
-                image.SetScaleY(y);
-        });
+        ChangeImages(TargetImages(), [&](TIsobr &image) { ApplyEtalon(image, etalon); });
         FRegionValues->ShowCurrentOblastj();
     });
 }

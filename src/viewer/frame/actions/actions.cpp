@@ -63,6 +63,7 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actIsmerOLD", Switch, "measurements", "Измерения"},
     {"actDeleteIsmer", Command, "delete_measurements", "Удаление измерений"},
     {"actSetMarker", Command, "image_marker", "Установка маркера"},
+    {"actProtocol", Command, "protocol", "Протокол исследования"},
     {"actShowProtez", Switch, "prosthesis", "Выбор протеза"},
     {"actStructurReportView", Command, "structured_report", "Структурированный отчет"},
     {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},

@@ -52,6 +52,7 @@ enum TViewerAction : std::uint8_t {
     actIsmerOLD,
     actDeleteIsmer,
     actSetMarker,
+    actProtocol,
     actShowProtez,
     actStructurReportView,
     actMPR,

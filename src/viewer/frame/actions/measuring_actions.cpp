@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/input_query.h"
 #include "image_model/image/isobr.h"
+#include "image_model/image/study_item.h"
 #include "measure/angles/angles.h"
 #include "measure/angles/ferguson_angle.h"
 #include "measure/angles/hip_angles.h"
@@ -19,6 +20,7 @@
 #include "viewer/frame/actions/volume_menu.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/measuring/area_params.h"
+#include "viewer/measuring/etalons.h"
 #include "viewer/panels/overlays/overlay_notices.h"
 #include "viewer/panels/viewing_area.h"
 
@@ -68,8 +70,9 @@ bool TMeasuringActions::THeldTool::Exists() const
     return Image && Image->MeasuringToolList().Contains(Tool);
 }
 
-TMeasuringActions::TMeasuringActions(const TViewerActions &actions, TfrmPanelImageAll &panels)
-    : FActions(actions), FPanels(panels), ppmSelectVolume(new TVolumeMenu(&panels))
+TMeasuringActions::TMeasuringActions(const TViewerActions &actions, TfrmPanelImageAll &panels,
+                                     TLexemImages &lexems)
+    : FActions(actions), FPanels(panels), FLexems(lexems), ppmSelectVolume(new TVolumeMenu(&panels))
 {
     CreateKindMenus();
     CreateToolMenu();
@@ -78,6 +81,8 @@ TMeasuringActions::TMeasuringActions(const TViewerActions &actions, TfrmPanelIma
     };
     ppmSelectVolume->OnChanged = [this] { FPanels.RePaintPanelImageAll(); };
     FActions[actIsmerVolume].setMenu(ppmSelectVolume);
+    FActions[actCalibration].setMenu(&ppmEtalonList);
+    ConnectHandler(&ppmEtalonList, &QMenu::aboutToShow, this, &TMeasuringActions::ShowEtalons);
     ConnectHandler(&FActions[actMeasuringAdditional], &QAction::triggered, this,
                    &TMeasuringActions::AdditionalPressed);
     ConnectHandler(&FActions[actDeleteIsmer], &QAction::triggered, this, &TMeasuringActions::DeleteIsmer);
@@ -181,6 +186,22 @@ void TMeasuringActions::Calibrate(const THeldTool &line)
             QStringLiteral("Ошибка ввода данных.\r\n\"%1\" не является длиной.").arg(text).toStdString());
     view->SetImageScaleXY(*length / pixels, *length / pixels);
     FPanels.RePaintPanelImageAll();
+}
+
+void TMeasuringActions::ShowEtalons()
+{
+    const TImageView *view = FPanels.ActiveImage();
+    const IProtocolItem study = view && view->IsobrView() ? view->IsobrView()->Protocol() : nullptr;
+    FillEtalonMenu(ppmEtalonList,
+                   study ? FLexems.GetLexemImgList(study->ProtocolData().StudyOtdelID, lgEtalons)
+                         : TLexImgList(),
+                   [this](const TLexImgData &etalon) {
+                       for (const IIsobr &image : FPanels.GetListActiveImages()->Images())
+                           ApplyEtalon(*image, etalon);
+                       FPanels.RePaintPanelImageAll();
+                   });
+    if (ppmEtalonList.isEmpty())
+        ppmEtalonList.addAction("Эталонов нет")->setEnabled(false);
 }
 
 void TMeasuringActions::CreateToolMenu()

@@ -8,6 +8,7 @@
 #include <memory>
 
 class TCustomArea;
+class TLexemImages;
 class TfrmPanelImageAll;
 class TVolumeMenu;
 
@@ -15,7 +16,7 @@ class TVolumeMenu;
 // image draws, calibrate, sum up volumes and delete.
 class TMeasuringActions : public QObject {
 public:
-    TMeasuringActions(const TViewerActions &actions, TfrmPanelImageAll &panels);
+    TMeasuringActions(const TViewerActions &actions, TfrmPanelImageAll &panels, TLexemImages &lexems);
     ~TMeasuringActions() override;
 
     int GetMeasuringToolID() const; // 0: none is chosen
@@ -33,6 +34,7 @@ private:
 
     void CreateKindMenus();
     void CreateToolMenu();
+    void ShowEtalons();
     void AdditionalPressed();
     std::uint16_t AreaKindID() const;
     void Calibrate(const THeldTool &line);
@@ -42,9 +44,10 @@ private:
 
     const TViewerActions &FActions;
     TfrmPanelImageAll &FPanels;
+    TLexemImages &FLexems;
     QActionGroup *FAngleKinds = nullptr, *FAreaKinds = nullptr, *FAdditionalKinds = nullptr;
     TVolumeMenu *const ppmSelectVolume;
-    QMenu ppmAngleKind, ppmAreaKind, ppmMeasuringAdditional, ppmMeasuringTools;
+    QMenu ppmAngleKind, ppmAreaKind, ppmMeasuringAdditional, ppmMeasuringTools, ppmEtalonList;
     QAction *mnuDeleteVolume = nullptr, *mnuAddParamsShow = nullptr;
     THeldTool FToolOfMenu;
 };

@@ -1,7 +1,7 @@
 #include "viewer/frame/actions/print_actions.h"
 
 #include "foundation/application.h"
-#include "image_model/image/study_item.h"
+#include "viewer/frame/actions/protocol_action.h"
 #include "viewer/panels/viewing_area.h"
 #include "viewer/print/dicom_print_data.h"
 
@@ -45,13 +45,7 @@ TPrintedProtocol TPrintActions::PrintedProtocol() const
     if (FProtocols.size() != 1)
         return protocol;
     const int card = FProtocols.front().PatientCardID, number = FProtocols.front().ProtocolID;
-    TPatientDataForProtocol patient;
-    const IIsobr image = FPanels.ActiveImage() ? FPanels.ActiveImage()->IsobrView() : nullptr;
-    const bool hasStudy = image && !image->Empty() && image->Protocol();
-    if (const IProtocolItem study = hasStudy ? image->Protocol() : FPanels.GetIsobrList()->ProtocolCurr()) {
-        const TImagesProtocolData2 &data = study->ProtocolData();
-        patient = {data.PatientName, data.PatientDateOfBirth, data.PatientSex, data.PatientHomeAddress, {}};
-    }
+    const TPatientDataForProtocol patient = PatientDataOf(StudyInFront(FPanels));
     QByteArray report;
     bool isReport = false;
     FDataModule.GetProtocolPrintData(card, number, FProtocolType, patient, protocol.Data, report, isReport);
