@@ -7,12 +7,21 @@
 
 #include <utility>
 
+namespace {
+
+constexpr int HostDatabaseID = -1;
+
+} // namespace
+
 TStudyUpdate::TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study)
     : FRISDatabase(risDatabase), FStudy(study)
 {
     if (!study)
         throw std::runtime_error("Изображение не относится ни к одному исследованию.");
     const TImagesProtocolData2 &data = study->ProtocolData();
+    if (data.DatabaseID != HostDatabaseID) // its numbers mean another patient here
+        throw std::runtime_error(
+            "Исследование хранится в другой базе данных. Изменить его изображения нельзя.");
     const TLoadImageProtocolData known = risDatabase.GetLoadImagesProtocolData(
         {data.DatabaseID, data.NumberKartProt, data.NumberIsslProt, data.ProtocolType});
     study->LocalDB().LockDatabase();

@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 
 #include <cerrno>
 #include <filesystem>
@@ -43,6 +44,12 @@ fs::path NativePath(const QString &path)
     return QFile::encodeName(path).toStdString();
 }
 
+QString RealPath(const QString &path)
+{
+    const QString real = QFileInfo(path).canonicalFilePath();
+    return real.isEmpty() ? QDir::cleanPath(path) : real;
+}
+
 } // namespace
 
 QStringList ListFiles(const QString &folder, const QString &mask)
@@ -77,6 +84,12 @@ void ClearFolderFiles(const QString &folder, const QString &mask)
     }
     for (const QString &file : ListFiles(folder, mask))
         QFile::remove(file);
+}
+
+bool HoldsFolder(const QString &folder, const QString &other)
+{
+    const QString outer = RealPath(folder), inner = RealPath(other);
+    return inner == outer || inner.startsWith(outer.endsWith('/') ? outer : outer + '/');
 }
 
 // The whole file system at once: file by file the disk would wait for itself each time.

@@ -14,6 +14,9 @@ void ClearFolderTree(const QString &folder); // the folder itself stays
 void DeleteFolderTree(const QString &folder);
 void ClearFolderFiles(const QString &folder, const QString &mask); // makes a missing folder
 
+// Is the folder the other one, or does it contain it? Links count as what they lead to.
+bool HoldsFolder(const QString &folder, const QString &other);
+
 // Waits until the disk has all that was written to the folder and those below it: once for
 // a batch of files, before it is reported as done. Raises when something could not be kept.
 void SyncFolder(const QString &folder);

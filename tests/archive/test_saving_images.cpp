@@ -20,7 +20,8 @@ const char Protocols[] = R"(
 struct TListener : TBroadcastForm {
     std::intptr_t HandleFormMessage(const TFormMessage &message) override
     {
-        if (const auto *data = message.LParam<TMessageDataSetImageDBVolumes>(); data && message.WParam == meImagesSaved)
+        if (const auto *data = message.LParam<TMessageDataSetImageDBVolumes>();
+            data && message.WParam == meImagesSaved)
             Heard += QString("%1/%2:%3 ").arg(data->CardID).arg(data->ProtocolID).arg(data->ImageDBVolumes);
         return 0;
     }
@@ -42,10 +43,10 @@ protected:
                       .arg(ImageModuleSection, Properties.FileName()));
     }
 
-    IProtocolItem StudyOf(int card)
+    IProtocolItem StudyOf(int card, int databaseID = -1)
     {
         TImagesProtocolData2 data;
-        data.DatabaseID = -1;
+        data.DatabaseID = databaseID;
         data.ProtocolType = ptDiagnost;
         data.NumberKartProt = card;
         data.NumberKartImg = card == 5 ? 15 : card;
@@ -235,6 +236,26 @@ TEST_F(SavingImages, DeletedImagesAreGoneEverywhere)
     EXPECT_EQ(deleted, 1);
     study->LocalDB().LockDatabase();
     study->LocalDB().UnLockDatabase();
+}
+
+// Its card and study numbers, and those of its images, are another patient's here.
+TEST_F(SavingImages, StudyOfAnotherDatabaseChangesNothingHere)
+{
+    const IIsobr own = NewImage(StudyOf(5), 1), foreign = NewImage(StudyOf(5, 3), 2);
+    Save({own});
+    Save({foreign}, {"Cancel"});
+    EXPECT_FALSE(AllSaved || foreign->IsSavedBD());
+    foreign->SetIsobrDBID(own->IsobrDBID());
+    foreign->SetIsSavedBD(true);
+    foreign->SetMarker("чужой");
+    Save({foreign}, {"Cancel"});
+    TIBDatabase host;
+    SetDefaultDatabaseParams(host, Host.FileName());
+    host.Connect();
+    EXPECT_THROW(DeleteIsobrFromBD(host, Archive.FileName(), {foreign}, [](const IIsobr &) {}),
+                 std::exception);
+    EXPECT_EQ(Rows(), "1 1 1");
+    EXPECT_EQ(Ask(Volume, "select count(*) from IMAGES where IMAGE_PROPS is not null"), "0");
 }
 
 TEST_F(SavingImages, ProtocolIsClearedFromTheCurrentVolumeOnly)

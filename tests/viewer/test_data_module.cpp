@@ -103,6 +103,22 @@ TEST(DataModule, TakesSettingsFromTheHostsFile)
     EXPECT_EQ(file.ReadString(kModuleSection, "MGImageProcRCC", "missing"), "I1");
 }
 
+TEST(DataModule, KeepsItsOwnFolderWhenOldImagesLieInIt)
+{
+    const QTemporaryDir folder;
+    qputenv(kProgramFolderVariable, folder.path().toUtf8());
+    const auto restore = qScopeGuard([] {
+        SetLocalDBImagesRoot({});
+        qunsetenv(kProgramFolderVariable);
+    });
+    const QString table = folder.filePath("lex_img.cds"), fileName = folder.filePath("host.ini");
+    QFile(table).open(QFile::WriteOnly);
+    TIniFileKIV(fileName).WriteString(kModuleSection, "PathImageDBLocal", ".");
+    ReadModuleSettings(fileName);
+    EXPECT_TRUE(QFile::exists(table));
+    EXPECT_FALSE(TIniFileKIV(fileName).ValueExists(kModuleSection, "PathImageDBLocal"));
+}
+
 // Its folder cannot be made: a drive of another system, and a file in its place.
 TEST(DataModule, KeepsLocalImagesBesideTheProgramWhenItMust)
 {

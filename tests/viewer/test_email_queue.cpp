@@ -159,6 +159,19 @@ TEST_F(EMailQueue, ALetterStoppedWhileItIsPreparedReachesNobody)
     EXPECT_FALSE(QFile::exists(Mailbox.filePath("headers")));
 }
 
+TEST_F(EMailQueue, AStudyThatLacksImagesReachesNobody)
+{
+    Change("insert into DISK_IMG values ('3', '/no/such/volume.fdb', 3, null, null)");
+    Change("update PROTOCOL set NUMBERDISKISOBR = '1;3'");
+    WhenAsked([](QWidget &missingVolume) {
+        WhenAsked([](QWidget &notSent) { Click(notSent, "OK"); });
+        Click(missingVolume, "OK");
+    });
+    Queue->Push(Letter(5), Account());
+    ExpectStatuses("4");
+    EXPECT_FALSE(QFile::exists(Mailbox.filePath("headers")));
+}
+
 TEST_F(EMailQueue, AStudyWithoutImagesIsItsProtocolAlone)
 {
     TSendEmailData letter = Letter(5);

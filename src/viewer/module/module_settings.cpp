@@ -10,12 +10,14 @@
 
 namespace {
 
-// The folder of an older version's images goes with its setting.
+// The folder of an older version's images goes with its setting, unless the program lies in it too.
 void DropOldImages(TIniFileKIV &settings)
 {
     if (!settings.ValueExists(kModuleSection, "PathImageDBLocal"))
         return;
-    DeleteFolderTree(LocalPath(settings.ReadString(kModuleSection, "PathImageDBLocal", {})));
+    const QString folder = LocalPath(settings.ReadString(kModuleSection, "PathImageDBLocal", {}));
+    if (!folder.isEmpty() && !HoldsFolder(folder, ProgramFolder()) && !HoldsFolder(folder, DataFolder()))
+        DeleteFolderTree(folder);
     settings.DeleteKey(kModuleSection, "PathImageDBLocal");
 }
 

@@ -38,19 +38,6 @@ bool IsInFolderName(QChar c)
            || (c >= QChar(192) && c <= QChar(255));
 }
 
-QString RealPath(const QString &path)
-{
-    const QString real = QFileInfo(path).canonicalFilePath();
-    return real.isEmpty() ? QDir::cleanPath(path) : real;
-}
-
-// Is the folder the other one, or does it contain it?
-bool Holds(const QString &folder, const QString &other)
-{
-    const QString outer = RealPath(folder), inner = RealPath(other);
-    return inner == outer || inner.startsWith(outer.endsWith('/') ? outer : outer + '/');
-}
-
 } // namespace
 
 QString StudyFolderName(const QString &studyUID, const QString &patientID)
@@ -129,7 +116,7 @@ QString StudyImagesFolder()
     const QString folder = LocalPath(setting, DataFolder());
     const QString own[] = {ProgramFolder(), DataFolder(), LocalDBImagesRoot()};
     const bool isUsable = !folder.isEmpty() && std::ranges::none_of(own, [&](const QString &path) {
-        return Holds(folder, path);
+        return HoldsFolder(folder, path);
     });
     return isUsable ? folder : DataFolder() + '/' + DefaultFolder;
 }

@@ -103,7 +103,11 @@ void TEmailSendThread::SendEMailJob(const TEmailJob &job, TMailSender &sender)
 
 QString TEmailSendThread::BuildImagesPackage(const TSendEmailData &data)
 {
+    FLacksImages = false;
     TImagesLoader(*this).LoadImages({data.DatabaseID, data.NumberKart, data.NumberIssl, ptDiagnost, 0});
+    CheckCancelled();
+    if (FLacksImages) // the patient would take a part for the whole
+        throw std::runtime_error("Загружены не все изображения исследования.");
     if (!FPackage)
         return {};
     Synchronize([this] { FPackage->AddLexems(FDataModule.LexemIMG()); });
@@ -123,12 +127,14 @@ void TEmailSendThread::AddImage(const std::shared_ptr<TIsobr> &image)
 
 void TEmailSendThread::ResetLoadedImages()
 {
+    FLacksImages = false; // they come again
     FPackage.reset();
     ClearFolderTree(FFolder->filePath("package"));
 }
 
 void TEmailSendThread::ShowLoadError(const QString &text)
 {
+    FLacksImages = true;
     hxMessageDlg(text, mtError, {mbOK});
 }
 

@@ -53,5 +53,6 @@ private:
     TMailSender *FSender = nullptr;
     int FSendID = 0;
     TJobFolder FFolder;
+    bool FLacksImages = false;
     std::unique_ptr<TStudyPackageExport> FPackage; // null before the first image
 };

@@ -10,7 +10,10 @@ void TLoadImagesThreadSend::DoJob(TProtocolLoadItem &item)
 {
     try {
         const TPatImages images = ExportStudy(item.ProtocolID);
-        Synchronize([&] { FOwner.StudyPrepared(item, images); });
+        Synchronize([&] {
+            if (!IsCancelled()) // by the user, since the last image
+                FOwner.StudyPrepared(item, images);
+        });
     } catch (const ECancelled &) {
     } catch (const std::exception &) {
         const QString text = CurrentExceptionText();
