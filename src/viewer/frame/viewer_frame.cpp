@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/controls/arrow_button.h"
 #include "image_model/image/cursors.h"
+#include "viewer/capture/capture_actions.h"
 #include "viewer/exchange/export_menu.h"
 #include "viewer/exchange/import_menu.h"
 #include "viewer/exchange/volume/export_3d.h"
@@ -190,6 +191,7 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
     const TFrameSettings &settings = FrameSettings();
     frmAnalisImgButtons = new TfrmAnalisImgButtons(
         FActions, FReshim == raImageViewer ? StandaloneButtons : settings.ButtonsVisible, this);
+    new TCaptureActions(*this, FActions, *frmAnalisImgButtons);
     if (settings.GrayGlyphButton)
         frmAnalisImgButtons->SetGrayGlyphButton();
     if (auto *const button = frmAnalisImgButtons->findChild<TkivArrowButton *>("sbtShowProtez"))

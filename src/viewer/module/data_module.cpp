@@ -7,6 +7,7 @@
 #include "image_model/formats/dicom_export.h"
 #include "platform/main_thread.h"
 #include "platform/paths.h"
+#include "viewer/capture/capture_libraries.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
@@ -47,6 +48,7 @@ TdtmAnalisIMG::TdtmAnalisIMG(std::shared_ptr<IImagesModuleOwner> owner,
 TdtmAnalisIMG::~TdtmAnalisIMG()
 {
     DeleteWindows();
+    CaptureLibraries().FreeVideoCaptureLibraries();
     if (Transliterator == FReferenceTables.get())
         TransliteratePatientName = nullptr;
     if (FChangeRefCountProc)

@@ -10,6 +10,7 @@
 #include "viewer/module/local_images_setup.h"
 #include "viewer/print/dicom_print_data.h"
 #include "viewer/reference/atlas.h"
+#include "viewer/tools/remote_video.h"
 
 #include <QScopeGuard>
 
@@ -84,7 +85,7 @@ void TAnalisImagesModule::ShowAtlas(std::shared_ptr<IPatientCardClick> cardClick
 
 int TAnalisImagesModule::ShowRemoteVideo()
 {
-    RaiseUnavailable();
+    return TfrmRemoteVideo(*this).exec();
 }
 
 void TAnalisImagesModule::SendImagesToConsultant()

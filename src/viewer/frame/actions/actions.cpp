@@ -69,6 +69,8 @@ constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
     {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},
     {"actMPRSave", Command, "mpr_save", "Запись серии MPR в локальную БД"},
     {"act3DObrab", Command, "volume_3d", "3D обработка"},
+    {"actVvodVideo", Command, "video_input", "Ввод видео"},
+    {"actVvodDICOM", Command, "dicom_input", "Ввод DICOM"},
     {"actImport", Command, "import", "Импорт изображений"},
     {"actExport", Command, "export", "Экспорт изображений"},
     {"actSaveCD", Command, "disc", "Запись на CD"},

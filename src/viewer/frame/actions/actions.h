@@ -58,6 +58,8 @@ enum TViewerAction : std::uint8_t {
     actMPR,
     actMPRSave,
     act3DObrab,
+    actVvodVideo,
+    actVvodDICOM,
     actImport,
     actExport,
     actSaveCD,

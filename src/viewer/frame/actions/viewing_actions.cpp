@@ -226,6 +226,7 @@ void TViewingActions::ViewModeChanged(bool entered)
                                        actSinchroScroll,    act3DCursor,    actRotate90,    actMirror,
                                        actSetImageFragment, actSerijaPrior, actSerijaNext,  actImagePrior,
                                        actImageNext,        actSeriiPhase,  actImport,      actSaveCD,
-                                       actAtlasImages,      actRefresh,     actKino,        act3DObrab})
+                                       actAtlasImages,      actRefresh,     actKino,        act3DObrab,
+                                       actVvodVideo,        actVvodDICOM})
         FActions.SetDisabled(action, drViewMode, entered);
 }

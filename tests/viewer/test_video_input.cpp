@@ -1,0 +1,174 @@
+#include "viewer/viewer_window.h"
+
+#include "imaging/film/play_video.h"
+#include "platform/temp_folder.h"
+#include "support/dialog_answers.h"
+#include "viewer/capture/capture_libraries.h"
+#include "viewer/tools/remote_video.h"
+
+#include <QBuffer>
+#include <QLabel>
+#include <QtNetwork/QTcpServer>
+#include <QtEndian>
+
+#include <cstring>
+
+namespace {
+
+// The viewer, as a capture library sees it.
+class TCaptured : public IVideoCaptureParentForm, public IVideoCaptureParentForm5 {
+public:
+    void AddCapturedImage(const TCapturedFrame &frame) override
+    {
+        ScaleX = frame.ScaleX;
+        std::memcpy(Size, frame.BitmapInfo.data() + 4, sizeof Size);
+        EXPECT_EQ(frame.Bits.size(), static_cast<std::size_t>(Size[0] * 3 * Size[1]));
+        FirstBytes = {frame.Bits.begin(), frame.Bits.begin() + 3};
+        LastRow = {frame.Bits.end() - Size[0] * 3, frame.Bits.end() - Size[0] * 3 + 3};
+    }
+    void AddCapturedVideoFile(const QString &fileName, TDateTime, double, double) override
+    {
+        ThxPlayVideo film;
+        film.RenderFile(fileName);
+        FrameCount = film.FrameCount();
+        QFile::remove(fileName);
+    }
+    TEtalonList GetEtalonList() override { return {{"линейка", 0.5, 0.5}}; }
+    void AddCapturedDicomData(TByteSpan, int, int) override {}
+    QString GetPatientName() override { return "Иванов"; }
+    QString GetKinoTempFolder() override { return TempFolder(); }
+
+    double ScaleX = 0;
+    std::int32_t Size[2] = {};
+    std::vector<std::uint8_t> FirstBytes, LastRow;
+    int FrameCount = 0;
+};
+
+QByteArray Framed(const QByteArray &bytes)
+{
+    QByteArray result(4, '\0');
+    qToBigEndian(static_cast<std::int32_t>(bytes.size()), result.data());
+    return result + bytes;
+}
+
+QByteArray Jpeg(QSize size)
+{
+    QImage picture(size, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    picture.save(&buffer, "JPG");
+    return bytes;
+}
+
+// A source in the network, and the window that shows it.
+class RemoteVideo : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_TRUE(Server.listen(QHostAddress::LocalHost));
+        Window.show();
+        Window.Connect("Кабинет 5", "127.0.0.1", Server.serverPort());
+        ASSERT_TRUE(QTest::qWaitFor([this] { return (Source = Server.nextPendingConnection()) != nullptr; }));
+    }
+    QColor Middle() { return Window.grab().toImage().pixelColor(Window.height() / 2, Window.height() / 2); }
+    bool ShowsRed()
+    {
+        return QTest::qWaitFor([this] { return Middle().red() > 200 && Middle().green() < 60; });
+    }
+    void ExpectError()
+    {
+        bool asked = false;
+        WhenAsked([&](QWidget &message) {
+            asked = true;
+            message.close();
+        });
+        EXPECT_TRUE(QTest::qWaitFor([&] { return asked; }));
+        EXPECT_EQ(Window.windowTitle(), "Видео");
+    }
+
+    QTcpServer Server;
+    const TdtmAnalisIMG DataModule{};
+    TfrmRemoteVideo Window{DataModule};
+    QTcpSocket *Source = nullptr;
+};
+
+} // namespace
+
+TEST(CaptureLibrary, GivesPicturesAndFilms)
+{
+    qputenv(kProgramFolderVariable, CAPTURE_LIBRARY_FOLDER);
+    qputenv("VIDEO_TEST_PICTURE", "1");
+    TCaptureLibrary library("vvod_vid");
+    library.Load();
+    qunsetenv(kProgramFolderVariable);
+    ASSERT_TRUE(library.CreateVideoCaptureWindow);
+    TCaptured captured;
+    WhenAsked([](QWidget &window) {
+        const auto press = [&window](const char *name) {
+            auto *const button = window.findChild<QPushButton *>(name);
+            EXPECT_TRUE(QTest::qWaitFor([button] { return button->isEnabled(); }, 20000));
+            button->click();
+        };
+        press("btnPicture");
+        press("btnClip");
+        QTest::qWait(700);
+        press("btnClip");
+        press("btnClose");
+    });
+    library.CreateVideoCaptureWindow(nullptr, &captured);
+    EXPECT_EQ(captured.Size[0], 320);
+    EXPECT_EQ(captured.Size[1], 240);
+    EXPECT_EQ(captured.ScaleX, 1);
+    EXPECT_GT(captured.FrameCount, 0);
+    // Colour bars: white at the top left, which is the last row; blue or black below.
+    ASSERT_EQ(captured.LastRow.size(), 3);
+    EXPECT_GT(captured.LastRow[1], 150);
+    EXPECT_LT(captured.FirstBytes[1], 100);
+    library.Free();
+    EXPECT_FALSE(library.CreateVideoCaptureWindow);
+}
+
+TEST(RemoteFrames, AreCutOutOfAStreamInPieces)
+{
+    const QByteArray stream = Framed("first") + Framed("second") + Framed("third").left(6);
+    TRemoteFrames frames;
+    QByteArrayList taken;
+    for (const char byte : stream) {
+        frames.Append(QByteArray(1, byte));
+        if (const QByteArray frame = frames.TakeLatest(); !frame.isEmpty())
+            taken.append(frame);
+    }
+    EXPECT_EQ(taken, (QByteArrayList{"first", "second"}));
+    for (const char *length : {"\x7F\xFF\xFF\xFF", "\xFF\xFF\xFF\xFF", "\0\0\0\0"}) {
+        frames.Clear();
+        frames.Append(QByteArray(length, 4));
+        EXPECT_THROW(frames.TakeLatest(), std::runtime_error);
+    }
+}
+
+TEST_F(RemoteVideo, ShowsPicturesUntilTheSourceStops)
+{
+    EXPECT_EQ(Window.windowTitle(), "Кабинет 5");
+    Source->write(Framed(Jpeg({320, 120})));
+    EXPECT_TRUE(ShowsRed());
+    Source->write(Framed(Jpeg({320, 120})).left(100));
+    Source->disconnectFromHost();
+    ExpectError();
+    EXPECT_TRUE(ShowsRed()) << "the last picture stays";
+}
+
+TEST_F(RemoteVideo, RefusesImpossibleLengths)
+{
+    Source->write("\x7F\xFF\xFF\xFF");
+    ExpectError();
+}
+
+TEST_F(RemoteVideo, ClosesWhileTheSourceIsSilent)
+{
+    Source->write(Framed(Jpeg({320, 120})).left(50));
+    QTest::qWait(50);
+    Window.close();
+    EXPECT_FALSE(Window.isVisible());
+    EXPECT_TRUE(QTest::qWaitFor([this] { return Source->state() == QAbstractSocket::UnconnectedState; }));
+}
