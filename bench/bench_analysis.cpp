@@ -30,9 +30,9 @@ void FindCalcinats(benchmark::State &state)
     const auto matrix = static_cast<TCalcinatMatrix>(state.range(0));
     std::size_t found = 0;
     for (auto _ : state)
-        found = MergeCalcinats(
-                    FindCalcinats(GetTissueValues(*image), matrix, matrix == cm5x5 ? 32768 : 98304), 10)
-                    .size();
+        found =
+            MergeCalcinats(FindCalcinats(TTissueValues(*image), matrix, matrix == cm5x5 ? 32768 : 98304), 10)
+                .size();
     state.counters["found"] = static_cast<double>(found);
 }
 BENCHMARK(FindCalcinats)->Arg(cm5x5)->Arg(cm7x7)->Unit(benchmark::kMillisecond)->UseRealTime();
@@ -40,6 +40,7 @@ BENCHMARK(FindCalcinats)->Arg(cm5x5)->Arg(cm7x7)->Unit(benchmark::kMillisecond)-
 void DragSecondPicture(benchmark::State &state)
 {
     TImageMerging merging(MakeMammogram(3000, 3000), MakeMammogram(3000, 3000));
+    merging.Place({0, 2500}, 50); // fills the canvas
     int step = 0;
     for (auto _ : state)
         merging.Place({++step % 100, 2500 + step % 100}, 50);

@@ -46,7 +46,7 @@ std::vector<TPoint> Found(TIsobr &image, TCalcinatMatrix matrix)
     std::vector<TPoint> points;
     const int threshold = matrix == cm5x5 ? 32768 : 98304;
     for (const TCalcinatItem &item :
-         MergeCalcinats(FindCalcinats(GetTissueValues(image), matrix, threshold), 10))
+         MergeCalcinats(FindCalcinats(TTissueValues(image), matrix, threshold), 10))
         points.push_back({item.X, item.Y});
     std::ranges::sort(points, {}, [](TPoint p) { return std::pair(p.X, p.Y); });
     return points;
@@ -78,21 +78,25 @@ TEST(Calcinats, RangeOfTissueComesFromItsFrequentValues)
         values.insert(values.end(), 5000, static_cast<std::uint16_t>(segment * 100 + 7));
     for (int segment = 40; segment < 60; ++segment)
         values.insert(values.end(), 4000, static_cast<std::uint16_t>(segment * 100 + 5));
-    THistorgam histogram;
-    histogram.CalculateHistogram16u(values);
+    const auto calculate = [](const std::vector<std::uint16_t> &pixels) {
+        THistorgam histogram;
+        histogram.CalculateHistogram16u(TTissueValues(
+            *MakeImage(static_cast<int>(pixels.size()), 1, [&](int x, int) { return pixels[x]; })));
+        return histogram;
+    };
+    const THistorgam histogram = calculate(values);
     EXPECT_EQ(histogram.BrightnessMax, 9999);
     EXPECT_EQ(histogram.BrightnessRange, 6000 - 4005); // up to the first hundredth without any
     EXPECT_EQ(histogram.BrightnessAverage, 4005 + 1995 / 2);
 
-    histogram.CalculateHistogram16u(std::vector<std::uint16_t>{0, 0, 3});
-    EXPECT_EQ(histogram.BrightnessRange, 0);
+    EXPECT_EQ(calculate({0, 0, 3}).BrightnessRange, 0);
 }
 
 TEST(BreastBorder, IsACircleAroundABrightDisc)
 {
     const IIsobr disc =
         MakeImage(300, 300, [](int x, int y) { return std::hypot(x - 150, y - 150) <= 80 ? 3000 : 0; });
-    const std::vector<TPointF> border = FindBreastBorder(GetTissueValues(*disc));
+    const std::vector<TPointF> border = FindBreastBorder(TTissueValues(*disc));
     ASSERT_EQ(border.size(), 128);
     for (const TPointF point : border)
         EXPECT_NEAR(std::hypot(point.X - 150, point.Y - 150), 81, 2);

@@ -16,7 +16,7 @@ struct TBrightBlock {
 
 TBrightBlock FindBrightestBlock(const TTissueValues &tissue)
 {
-    const int width = tissue.Width / Blocks, height = tissue.Height / Blocks;
+    const int width = tissue.Width() / Blocks, height = tissue.Height() / Blocks;
     TBrightBlock result{{width / 2, height / 2}, 0};
     for (int row = 0; row < Blocks; ++row)
         for (int col = 0; col < Blocks; ++col) {
@@ -37,11 +37,11 @@ TBrightBlock FindBrightestBlock(const TTissueValues &tissue)
 std::vector<TPointF> FindBreastBorder(const TTissueValues &tissue)
 {
     std::vector<TPointF> border;
-    if (tissue.Values.empty())
+    if (tissue.Width() == 0)
         return border;
     const TBrightBlock start = FindBrightestBlock(tissue);
     const double level = start.Mean / 1000;
-    const TRect picture{0, 0, tissue.Width, tissue.Height};
+    const TRect picture{0, 0, tissue.Width(), tissue.Height()};
     for (int ray = 0; ray < Rays; ++ray) {
         const double angle = ray * 2 * std::numbers::pi / Rays;
         TPoint point;

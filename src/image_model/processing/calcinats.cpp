@@ -1,7 +1,6 @@
 #include "image_model/processing/calcinats.h"
 
 #include "image_model/geometry/thread_calculator.h"
-#include "image_model/image/isobr.h"
 #include "platform/rounding.h"
 
 #include <algorithm>
@@ -28,7 +27,7 @@ template <int Radius>
 class TColumnSums {
 public:
     TColumnSums(const TTissueValues &tissue, int y)
-        : FTissue(tissue), FInner(tissue.Width), FAll(tissue.Width)
+        : FTissue(tissue), FInner(tissue.Width()), FAll(tissue.Width())
     {
         for (int row = y - Radius; row <= y + Radius; ++row)
             AddRow(FAll, row);
@@ -45,7 +44,7 @@ public:
         using TWeights = TKernel<Radius>;
         const std::uint16_t *const row = FTissue.Row(y);
         const std::int32_t *const inner = FInner.data(), *const all = FAll.data();
-        for (int x = Radius; x < FTissue.Width - Radius; ++x) {
+        for (int x = Radius; x < FTissue.Width() - Radius; ++x) {
             std::int32_t window = 0;
             for (int i = -Radius; i <= Radius; ++i)
                 window += all[x + i];
@@ -61,14 +60,14 @@ private:
     void AddRow(TSums &sums, int y) const
     {
         const std::uint16_t *const row = FTissue.Row(y);
-        for (int x = 0; x < FTissue.Width; ++x)
+        for (int x = 0; x < FTissue.Width(); ++x)
             sums[x] += row[x];
     }
     void ReplaceRow(TSums &sums, int oldY, int newY) const
     {
         const std::uint16_t *const oldRow = FTissue.Row(oldY), *const newRow = FTissue.Row(newY);
         std::int32_t *const sum = sums.data();
-        for (int x = 0; x < FTissue.Width; ++x)
+        for (int x = 0; x < FTissue.Width(); ++x)
             sum[x] += newRow[x] - oldRow[x];
     }
 
@@ -96,50 +95,49 @@ template <int Radius>
 TCalcinatList FindSpots(const TTissueValues &tissue, TBounds bounds, int threshold)
 {
     TCalcinatList result;
-    if (tissue.Width <= 2 * Radius || tissue.Height <= 2 * Radius)
+    if (tissue.Width() <= 2 * Radius || tissue.Height() <= 2 * Radius)
         return result;
     std::mutex joining;
     const auto limit = static_cast<float>(threshold);
     GlobalImageCalculator().StartCalcProc(
         [&](int y1, int y2) {
             TCalcinatList hits;
-            std::vector<float> responses(tissue.Width);
+            std::vector<float> responses(tissue.Width());
             TColumnSums<Radius> sums(tissue, y1);
             for (int y = y1; y <= y2; ++y) {
                 if (y > y1)
                     sums.MoveTo(y);
                 sums.GetResponses(y, responses);
-                for (int x = Radius; x < tissue.Width - Radius; ++x)
+                for (int x = Radius; x < tissue.Width() - Radius; ++x)
                     if (responses[x] > limit && IsTissue<Radius>(tissue, x, y, bounds))
                         hits.push_back({x, y, responses[x]});
             }
             const std::scoped_lock lock(joining);
             result.insert(result.end(), hits.begin(), hits.end());
         },
-        Radius, tissue.Height - Radius - 1);
+        Radius, tissue.Height() - Radius - 1);
     std::ranges::sort(result, [](const TCalcinatItem &a, const TCalcinatItem &b) {
         return a.Y != b.Y ? a.Y > b.Y : a.X < b.X;
     });
     return result;
 }
 
-std::vector<std::uint32_t> CountValues(std::span<const std::uint16_t> values)
+std::vector<std::uint32_t> CountValues(const TTissueValues &tissue)
 {
-    constexpr int kinds = 65536, rowSize = 1 << 16;
+    constexpr int kinds = 65536;
     std::vector<std::uint32_t> counts(kinds);
     std::mutex joining;
-    const auto size = static_cast<std::int64_t>(values.size());
     GlobalImageCalculator().StartCalcProc(
-        [&](int first, int last) {
+        [&](int y1, int y2) {
             std::vector<std::uint32_t> own(kinds);
-            for (std::int64_t i = std::int64_t{first} * rowSize;
-                 i < std::min(size, (std::int64_t{last} + 1) * rowSize); ++i)
-                ++own[values[i]];
+            for (int y = y1; y <= y2; ++y)
+                for (const std::uint16_t value : std::span(tissue.Row(y), tissue.Width()))
+                    ++own[value];
             const std::scoped_lock lock(joining);
             for (int i = 0; i < kinds; ++i)
                 counts[i] += own[i];
         },
-        static_cast<int>((size + rowSize - 1) / rowSize));
+        tissue.Height());
     return counts;
 }
 
@@ -161,52 +159,40 @@ void ForEachRun(const std::vector<THistorgam::TPeak> &peaks, std::uint32_t level
 
 } // namespace
 
-TTissueValues GetTissueValues(TIsobr &image)
+TTissueValues::TTissueValues(TIsobr &image) : FPixels(std::make_unique<TImgRef>(image))
 {
-    TTissueValues result;
-    const TImgRef pixels(image);
     if (!image.IsGrey16() || image.IsKino() || !image.BitsPtr())
-        return result;
-    result.Width = image.Width();
-    result.Height = image.Height();
-    result.Values.resize(static_cast<std::size_t>(result.Width) * static_cast<std::size_t>(result.Height));
-
+        return;
+    FWidth = image.Width();
+    FHeight = image.Height();
+    FFirstRow = reinterpret_cast<const std::uint16_t *>(image.GetLines(0, 0));
+    FStride = -image.WidthByte() / 2;
     // Signed values become unsigned ones in the same order by their highest bit.
     const TDicomHeaderData &header = image.DicomHeaderData();
     const int flips = (header.PixelRepresentation ? 0 : 0x8000)
                       ^ (header.PhotometricInterpretation == piMonochrome1 ? 0xFFFF : 0);
-    std::mutex joining;
-    std::uint16_t smallest = 0xFFFF;
-    const auto forEachRow = [&](const auto &use) {
-        GlobalImageCalculator().StartCalcProc(
-            [&](int y1, int y2) {
-                for (int y = y1; y <= y2; ++y)
-                    use(y, result.Values.data() + std::int64_t{y} * result.Width);
-            },
-            result.Height);
-    };
-    forEachRow([&](int y, std::uint16_t *target) {
-        const auto *const source = reinterpret_cast<const std::uint16_t *>(image.GetLines(0, y));
-        std::uint16_t least = 0xFFFF;
-        for (int x = 0; x < result.Width; ++x) {
-            target[x] = static_cast<std::uint16_t>(source[x] ^ flips);
-            least = std::min(least, target[x]);
-        }
-        const std::scoped_lock lock(joining);
-        smallest = std::min(smallest, least);
-    });
-    if (flips != 0 && smallest != 0)
-        forEachRow([&](int, std::uint16_t *target) {
-            for (int x = 0; x < result.Width; ++x)
-                target[x] = static_cast<std::uint16_t>(target[x] - smallest);
-        });
-    return result;
+    if (flips != 0)
+        Convert(flips);
 }
 
-void THistorgam::CalculateHistogram16u(std::span<const std::uint16_t> values)
+// The smallest value becomes 0.
+void TTissueValues::Convert(int flips)
+{
+    FConverted.reserve(static_cast<std::size_t>(FWidth) * static_cast<std::size_t>(FHeight));
+    for (int y = 0; y < FHeight; ++y)
+        for (const std::uint16_t value : std::span(Row(y), FWidth))
+            FConverted.push_back(static_cast<std::uint16_t>(value ^ flips));
+    const std::uint16_t smallest = std::ranges::min(FConverted);
+    for (std::uint16_t &value : FConverted)
+        value = static_cast<std::uint16_t>(value - smallest);
+    FFirstRow = FConverted.data();
+    FStride = FWidth;
+}
+
+void THistorgam::CalculateHistogram16u(const TTissueValues &tissue)
 {
     *this = {};
-    const std::vector<std::uint32_t> counts = CountValues(values);
+    const std::vector<std::uint32_t> counts = CountValues(tissue);
     for (int value = 0; value < static_cast<int>(counts.size()); ++value)
         if (counts[value] != 0)
             BrightnessMax = value;
@@ -257,10 +243,10 @@ void THistorgam::FindRange()
 
 TCalcinatList FindCalcinats(const TTissueValues &tissue, TCalcinatMatrix matrix, int threshold)
 {
-    if (tissue.Values.empty())
+    if (tissue.Width() == 0)
         return {};
     THistorgam histogram;
-    histogram.CalculateHistogram16u(tissue.Values);
+    histogram.CalculateHistogram16u(tissue);
     const TBounds bounds{histogram.BrightnessAverage - histogram.BrightnessRange / 2,
                          histogram.BrightnessMax};
     return matrix == cm5x5 ? FindSpots<2>(tissue, bounds, threshold)

@@ -1,21 +1,31 @@
 #pragma once
 
+#include "image_model/image/isobr.h"
+
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
-class TIsobr;
+// Grey values that grow with the density of the tissue, whatever the picture keeps: its own pixels
+// where they do. Empty but for still pictures with 16 bits of grey.
+class TTissueValues {
+public:
+    explicit TTissueValues(TIsobr &image);
 
-// Grey values that grow with the density of the tissue, whatever the picture keeps: rows from the
-// top, of Width values each.
-struct TTissueValues {
-    std::vector<std::uint16_t> Values;
-    int Width = 0, Height = 0;
+    int Width() const { return FWidth; }
+    int Height() const { return FHeight; }
+    const std::uint16_t *Row(int y) const { return FFirstRow + y * FStride; } // from the top
 
-    const std::uint16_t *Row(int y) const { return Values.data() + std::int64_t{y} * Width; }
+private:
+    void Convert(int flips);
+
+    std::unique_ptr<TImgRef> FPixels;
+    std::vector<std::uint16_t> FConverted;
+    const std::uint16_t *FFirstRow = nullptr;
+    std::ptrdiff_t FStride = 0; // in values
+    int FWidth = 0, FHeight = 0;
 };
-// Of still pictures with 16 bits of grey; of others none.
-TTissueValues GetTissueValues(TIsobr &image);
 
 // Which values a breast has, from the frequent values of its picture.
 struct THistorgam {
@@ -26,7 +36,7 @@ struct THistorgam {
     std::vector<TPeak> Historgam; // the most frequent value in each hundredth of all
     int BrightnessAverage = 0, BrightnessRange = 0, BrightnessMax = 0;
 
-    void CalculateHistogram16u(std::span<const std::uint16_t> values);
+    void CalculateHistogram16u(const TTissueValues &tissue);
 
 private:
     void CollectPeaks(std::span<const std::uint32_t> counts);

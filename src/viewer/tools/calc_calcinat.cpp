@@ -82,7 +82,7 @@ void MarkCalcinats(TIsobr &image, const TCalcinatSettings &settings)
         RoundTo(settings.Thresholds[settings.Matrix] * settings.ThresholdMaxValues[settings.Matrix] / 100);
     const auto matrix = static_cast<TCalcinatMatrix>(settings.Matrix);
     for (const TCalcinatItem &item :
-         MergeCalcinats(FindCalcinats(GetTissueValues(image), matrix, threshold), settings.Resolution))
+         MergeCalcinats(FindCalcinats(TTissueValues(image), matrix, threshold), settings.Resolution))
         tools.Add(std::make_unique<TCircle>(TPointF{static_cast<float>(item.X), static_cast<float>(item.Y)},
                                             settings.CircleRadius));
     tools.Calculated = true;
@@ -92,7 +92,7 @@ void MarkBorder(TIsobr &image)
 {
     ThxMeasuringToolList &tools = image.MeasuringToolList();
     tools.DeleteTools(std::array{TProfile::ID});
-    if (TProfilePoints border = FindBreastBorder(GetTissueValues(image)); !border.empty())
+    if (TProfilePoints border = FindBreastBorder(TTissueValues(image)); !border.empty())
         tools.Add(std::make_unique<TProfile>(std::move(border)));
 }
 

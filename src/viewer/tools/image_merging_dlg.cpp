@@ -106,6 +106,7 @@ void TfrmImageMerging::CreateFields(QLayout &column)
 {
     QDialogButtonBox *const buttons = NewOkCancelButtons(*this);
     buttons->setOrientation(Qt::Vertical);
+    buttons->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
     column.addWidget(buttons);
     auto *const exchange = new QPushButton("Перестановка");
     exchange->setAutoDefault(false);

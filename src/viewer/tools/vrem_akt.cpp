@@ -210,7 +210,7 @@ void TfrmVremAkt::ShowIndicatorValues()
     if (!curve || time < curve->Points.front().x() || time > curve->Points.back().x())
         return;
     FTime->setText(TimeText(FCurves.DayFraction(time)));
-    FActivity->setText(FloatToStr(curve->ValueAt(time), 4));
+    FActivity->setText(WholeDigitsToStr(curve->ValueAt(time), 4));
 }
 
 TActivityCurve *TfrmVremAkt::CurrentCurve()
