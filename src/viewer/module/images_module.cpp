@@ -21,11 +21,6 @@ namespace {
 
 bool FromHost = false; // the broadcast under way; it does not go back
 
-[[noreturn]] void RaiseUnavailable()
-{
-    throw std::runtime_error("Эта функция модуля изображений недоступна.");
-}
-
 } // namespace
 
 TAnalisImagesModule::TAnalisImagesModule(std::shared_ptr<IImagesModuleOwner> owner,
