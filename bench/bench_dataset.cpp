@@ -1,6 +1,6 @@
 #include "database/client_dataset.h"
 #include "database/ib_database.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "support/firebird_database.h"
 
 #include <benchmark/benchmark.h>

@@ -1,6 +1,6 @@
 #include "dicom/dataset.h"
 #include "imaging/frame.h"
-#include "platform/folders.h"
+#include "platform/files/folders.h"
 
 #include <QDir>
 #include <QProcess>

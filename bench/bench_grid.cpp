@@ -1,5 +1,5 @@
 #include "foundation/application.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 
 #include <QScrollBar>
 

@@ -1,6 +1,6 @@
 #include "image_model/image/isobr.h"
 #include "image_model/made_dicom.h"
-#include "platform/data_stream.h"
+#include "platform/files/data_stream.h"
 #include "scanner_frame.h"
 
 #include <benchmark/benchmark.h>

@@ -1,6 +1,6 @@
 #include "ct_study.h"
 #include "foundation/application.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "viewer/exchange/queues/send_queue_window.h"
 #include "viewer/module/data_module.h"
 

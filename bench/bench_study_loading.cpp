@@ -1,10 +1,10 @@
 #include "archive/load_images_thread.h"
 #include "image_model/image/isobr_list.h"
 #include "image_model/made_dicom.h"
-#include "platform/byte_stream.h"
-#include "platform/folders.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/folders.h"
+#include "platform/files/paths.h"
 #include "platform/freed_memory.h"
-#include "platform/paths.h"
 
 #include <QTemporaryDir>
 

@@ -1,5 +1,5 @@
 #include "foundation/application.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "sample_study/sample_study.h"
 #include "viewer/frame/analysis_window.h"
 

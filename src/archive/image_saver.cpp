@@ -3,7 +3,7 @@
 #include "archive/local_images.h"
 #include "image_model/formats/dicom_text_record.h"
 #include "image_model/image/study_item.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QFile>
 #include <QScopeGuard>

@@ -1,7 +1,7 @@
 #include "archive/images_file.h"
 
 #include "platform/errors.h"
-#include "platform/file_lock.h"
+#include "platform/files/file_lock.h"
 #include "platform/system_error.h"
 
 #include <QFile>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "image_model/image/pixel_store.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QString>
 

@@ -1,7 +1,7 @@
 #include "archive/images_index.h"
 
-#include "platform/record_fields.h"
-#include "platform/string_fields.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/string_fields.h"
 
 #include <QFile>
 

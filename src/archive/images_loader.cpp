@@ -5,9 +5,9 @@
 #include "archive/local_images.h"
 #include "image_model/image/mammography.h"
 #include "image_model/image/study_item.h"
-#include "platform/code_page.h"
 #include "platform/errors.h"
-#include "platform/exception_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 
 #include <QFile>
 #include <QScopeGuard>

@@ -5,8 +5,8 @@
 #include "image_model/image/isobr_list.h"
 #include "image_model/image/mammography.h"
 #include "image_model/image/study_item.h"
-#include "platform/exception_text.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
+#include "platform/text/exception_text.h"
 
 #include <QFileInfo>
 #include <QThreadPool>

@@ -4,9 +4,9 @@
 #include "archive/protocol_record.h"
 #include "image_model/image/mammography.h"
 #include "image_model/image/study_item.h"
-#include "platform/exception_text.h"
-#include "platform/folders.h"
-#include "platform/temp_folder.h"
+#include "platform/files/folders.h"
+#include "platform/files/temp_folder.h"
+#include "platform/text/exception_text.h"
 
 #include <QDir>
 #include <QScopeGuard>

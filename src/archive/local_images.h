@@ -2,7 +2,7 @@
 
 #include "archive/images_index.h"
 #include "image_model/image/isobr.h"
-#include "platform/file_lock.h"
+#include "platform/files/file_lock.h"
 
 #include <chrono>
 #include <functional>

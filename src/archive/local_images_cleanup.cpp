@@ -1,7 +1,7 @@
 #include "archive/local_images_cleanup.h"
 
 #include "archive/local_images.h"
-#include "platform/file_lock.h"
+#include "platform/files/file_lock.h"
 #include "platform/thread_base.h"
 
 #include <QDir>

@@ -1,6 +1,6 @@
 #include "archive/protocol_record.h"
 
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <QFile>
 

@@ -1,7 +1,7 @@
 #include "archive/save_images_thread.h"
 
 #include "platform/errors.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 #include "platform/window_hub.h"
 
 TSaveImageDBThread::TSaveImageDBThread(std::vector<IIsobr> images, TSaveImagesDatabases databases)

@@ -4,7 +4,7 @@
 #include "database/ib_utils.h"
 #include "database/link_remote_db.h"
 #include "database/update_writer.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QScopedValueRollback>
 

@@ -2,7 +2,7 @@
 
 #include "database/data_packet.h"
 #include "database/database_error.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -2,9 +2,9 @@
 
 #include "database/data_packet_format.h"
 #include "database/database_error.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
 #include "platform/errors.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <array>

@@ -2,8 +2,8 @@
 
 #include "database/data_packet_format.h"
 #include "database/database_error.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <type_traits>

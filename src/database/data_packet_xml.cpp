@@ -1,10 +1,10 @@
 #include "database/data_packet.h"
 
 #include "database/database_error.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
 #include "platform/date_time.h"
 #include "platform/errors.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/code_page.h"
 
 #include <QXmlStreamReader>
 

@@ -1,7 +1,7 @@
 #include "database/database_common.h"
 
 #include "database/database_error.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 #include "platform/ticks.h"
 
 #include <chrono>

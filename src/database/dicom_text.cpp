@@ -1,6 +1,6 @@
 #include "database/dicom_text.h"
 
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,9 +1,9 @@
 #include "database/field.h"
 
 #include "database/client_dataset.h"
-#include "platform/code_page.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/code_page.h"
+#include "platform/text/locale_text.h"
 
 #include <stdexcept>
 #include <utility>

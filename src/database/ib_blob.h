@@ -1,7 +1,7 @@
 #pragma once
 
 #include "database/ib_database.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QMetaType>
 

@@ -2,7 +2,7 @@
 
 #include "database/database_error.h"
 #include "database/ib_status.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 #include <QStringDecoder>
 

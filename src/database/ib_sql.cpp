@@ -4,7 +4,7 @@
 #include "database/field.h"
 #include "database/ib_sql_text.h"
 #include "database/ib_status.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <bit>

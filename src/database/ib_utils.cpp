@@ -1,6 +1,6 @@
 #include "database/ib_utils.h"
 
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 #include "platform/ticks.h"
 
 #include <chrono>

@@ -6,8 +6,8 @@
 #include "dicom/uid_registry.h"
 #include "imaging/dicom_image.h"
 #include "imaging/frame.h"
-#include "platform/byte_text.h"
 #include "platform/errors.h"
+#include "platform/text/byte_text.h"
 
 #include <QFile>
 

@@ -1,7 +1,7 @@
 #include "dicom/dataset.h"
 
 #include "dicom/functional_groups.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <charconv>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "dicom/dataset.h"
 
 #include "dicom/encoding/wire_format.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <stdexcept>
 

@@ -1,7 +1,7 @@
 #include "database/client_dataset.h"
 #include "dicom/element_list.h"
-#include "platform/byte_text.h"
-#include "platform/code_page.h"
+#include "platform/text/byte_text.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <limits>

@@ -2,8 +2,8 @@
 #include "dicom/element_list.h"
 #include "dicom/encoding/value_text.h"
 #include "imaging/frame.h"
-#include "platform/code_page.h"
-#include "platform/locale_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/locale_text.h"
 
 #include <cstdio>
 #include <stdexcept>

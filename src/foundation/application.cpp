@@ -4,9 +4,9 @@
 #include "foundation/message_dialog.h"
 #include "foundation/theme.h"
 #include "platform/errors.h"
-#include "platform/exception_text.h"
+#include "platform/files/open_files.h"
 #include "platform/freed_memory.h"
-#include "platform/open_files.h"
+#include "platform/text/exception_text.h"
 #include "platform/thread_base.h"
 
 #include <QDir>

@@ -3,7 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 #include <QFormLayout>
 #include <QGridLayout>

@@ -1,8 +1,8 @@
 #include "foundation/settings_file.h"
 
 #include "foundation/application.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/code_page.h"
 
 #include <QFileInfo>
 

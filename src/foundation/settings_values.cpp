@@ -1,8 +1,8 @@
 // The typed values of a settings file.
 #include "foundation/settings_file.h"
 
-#include "platform/byte_stream.h"
-#include "platform/locale_text.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/locale_text.h"
 
 #include <algorithm>
 #include <cctype>

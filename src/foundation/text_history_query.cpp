@@ -2,7 +2,7 @@
 
 #include "foundation/dialog_layout.h"
 #include "foundation/settings_file.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 
 #include <QComboBox>
 #include <QDialog>

@@ -2,7 +2,7 @@
 
 #include "dicom/functional_groups.h"
 #include "imaging/film/embedded_film.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <algorithm>
 #include <stdexcept>

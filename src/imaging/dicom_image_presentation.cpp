@@ -1,9 +1,9 @@
 #include "dicom/dataset.h"
 #include "dicom/new_uid.h"
 #include "imaging/dicom_image.h"
-#include "platform/byte_text.h"
 #include "platform/date_time.h"
 #include "platform/rounding.h"
+#include "platform/text/byte_text.h"
 
 #include <algorithm>
 #include <cmath>

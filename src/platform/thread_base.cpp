@@ -1,7 +1,7 @@
 #include "platform/thread_base.h"
 
-#include "platform/exception_text.h"
 #include "platform/main_thread.h"
+#include "platform/text/exception_text.h"
 
 #include <QtDebug>
 

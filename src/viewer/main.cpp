@@ -1,6 +1,6 @@
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "platform/quit_signals.h"
 #include "viewer/exchange/import_menu.h"
 #include "viewer/frame/analysis_window.h"

@@ -4,9 +4,9 @@
 #include "archive/saving_databases.h"
 #include "dicom/dataset.h"
 #include "network/socket/socket.h"
-#include "platform/code_page.h"
-#include "platform/data_stream.h"
 #include "platform/errors.h"
+#include "platform/files/data_stream.h"
+#include "platform/text/code_page.h"
 #include "support/errors.h"
 
 #include <gtest/gtest.h>

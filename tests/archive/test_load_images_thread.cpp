@@ -1,7 +1,7 @@
 #include "archive/load_images_thread.h"
 #include "archive/local_images.h"
 #include "image_model/image/isobr_list.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"
 

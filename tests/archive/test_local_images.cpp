@@ -1,5 +1,5 @@
 #include "image_model/image/palettes.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "support/files.h"
 #include "support/memory.h"
 #include "support/study_images.h"

@@ -1,6 +1,6 @@
 #include "dicom_peer.h"
 
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QTemporaryDir>
 

@@ -1,5 +1,5 @@
 #include "database/client_dataset.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "support/errors.h"
 #include "support/files.h"
 #include "support/memory.h"

@@ -1,7 +1,7 @@
 #include "database/client_dataset.h"
 #include "database/ib_utils.h"
 #include "database/link_remote_db.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "support/firebird_database.h"
 
 #include <gtest/gtest.h>

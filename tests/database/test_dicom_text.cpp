@@ -1,5 +1,5 @@
 #include "database/dicom_text.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "foundation/message_dialog.h"
 #include "foundation/settings_file.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/code_page.h"
 
 #include <QApplication>
 #include <QFile>

@@ -1,7 +1,7 @@
 #include "support/dialog_answers.h"
 
 #include "foundation/text_history_query.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 
 #include <QComboBox>
 #include <QDialog>

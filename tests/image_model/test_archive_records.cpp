@@ -2,7 +2,7 @@
 #include "image_model/image/isobr_list.h"
 #include "image_model/image/palettes.h"
 #include "image_model/made_dicom.h"
-#include "platform/data_stream.h"
+#include "platform/files/data_stream.h"
 #include "support/programs.h"
 
 #include <QBuffer>

@@ -1,7 +1,7 @@
 #include "dicom/dataset.h"
 #include "image_model/image/isobr_list.h"
 #include "image_model/image/palettes.h"
-#include "platform/data_stream.h"
+#include "platform/files/data_stream.h"
 #include "support/study_images.h"
 
 namespace {

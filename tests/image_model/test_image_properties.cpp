@@ -1,7 +1,7 @@
 #include "image_model/image/isobr.h"
 #include "image_model/made_dicom.h"
-#include "platform/data_stream.h"
-#include "platform/record_fields.h"
+#include "platform/files/data_stream.h"
+#include "platform/files/record_fields.h"
 
 #include <gtest/gtest.h>
 

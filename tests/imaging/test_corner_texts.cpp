@@ -1,7 +1,7 @@
 #include "imaging/bitmap16.h"
 #include "imaging/draw/image_overlay.h"
 #include "imaging/test_images.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 #include "support/errors.h"
 
 #include <QLocale>

@@ -1,7 +1,7 @@
 #include "image_model/image/isobr.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/measuring_tools/program_marks.h"
-#include "platform/data_stream.h"
+#include "platform/files/data_stream.h"
 
 #include <QImage>
 #include <QPainter>

@@ -2,7 +2,7 @@
 
 #include "peer_program.h"
 
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "support/programs.h"
 
 #include <QDirIterator>

@@ -4,8 +4,8 @@
 #include "network/association/private_elements.h"
 #include "network/firebird_operator.h"
 #include "network/schema_texts.h"
-#include "platform/code_page.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
+#include "platform/text/code_page.h"
 
 #include <QFile>
 

@@ -1,4 +1,4 @@
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QTemporaryDir>
 

@@ -1,4 +1,4 @@
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <gtest/gtest.h>
 

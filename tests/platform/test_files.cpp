@@ -1,9 +1,9 @@
-#include "platform/byte_stream.h"
-#include "platform/file_lock.h"
-#include "platform/folders.h"
-#include "platform/open_files.h"
-#include "platform/paths.h"
-#include "platform/temp_folder.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/file_lock.h"
+#include "platform/files/folders.h"
+#include "platform/files/open_files.h"
+#include "platform/files/paths.h"
+#include "platform/files/temp_folder.h"
 
 #include <QDir>
 #include <QFile>

@@ -1,5 +1,5 @@
-#include "platform/locale_text.h"
-#include "platform/text_routines.h"
+#include "platform/text/locale_text.h"
+#include "platform/text/text_routines.h"
 
 #include <QLocale>
 

@@ -1,6 +1,6 @@
 #include "platform/binary_search.h"
-#include "platform/data_stream.h"
-#include "platform/string_fields.h"
+#include "platform/files/data_stream.h"
+#include "platform/text/string_fields.h"
 
 #include "support/errors.h"
 

@@ -1,6 +1,6 @@
-#include "platform/code_page.h"
 #include "platform/date_time.h"
 #include "platform/rounding.h"
+#include "platform/text/code_page.h"
 #include "platform/ticks.h"
 
 #include <gtest/gtest.h>

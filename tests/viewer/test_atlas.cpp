@@ -9,8 +9,8 @@
 #include "viewer/reference/atlas.h"
 #include "viewer/reference/tree_lexem.h"
 
-#include "foundation/controls/db_grid.h"
-#include "platform/paths.h"
+#include "foundation/controls/grid/db_grid.h"
+#include "platform/files/paths.h"
 #include "sample_study/sample_study.h"
 
 #include <QCheckBox>

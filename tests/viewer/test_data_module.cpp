@@ -1,7 +1,7 @@
 #include "archive/local_images.h"
 #include "foundation/settings_file.h"
 #include "image_model/image/mammography.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "support/test_host.h"
 #include "viewer/module/data_module.h"
 

@@ -1,6 +1,6 @@
 #include "viewer/reports/grid_report.h"
 
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "support/programs.h"
 
 #include <QPrinter>

@@ -3,7 +3,7 @@
 #include "image_model/formats/dicom_export.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/measuring_tools/text_label.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 #include "support/dialog_answers.h"
 #include "support/files.h"
 #include "support/programs.h"

@@ -1,7 +1,7 @@
 #include "foundation/settings_file.h"
 #include "viewer/frame/frame_settings.h"
 
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QFile>
 #include <QTemporaryDir>

@@ -1,4 +1,4 @@
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "support/host_database.h"
 #include "viewer/module/lexem_images.h"
 

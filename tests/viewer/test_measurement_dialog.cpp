@@ -4,7 +4,7 @@
 #include "measure/regions/image_notes.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "support/dialog_answers.h"
 #include "support/host_database.h"
 #include "support/input.h"

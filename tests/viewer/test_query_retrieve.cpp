@@ -1,4 +1,4 @@
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "foundation/message_dialog.h"
 #include "network/store_scp.h"
 #include "support/dialog_answers.h"

@@ -1,4 +1,4 @@
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "support/host_database.h"
 #include "viewer/module/lexem_images.h"
 #include "viewer/module/reference_tables.h"

@@ -1,7 +1,7 @@
 #include "../tests/network/store_scp.h"
 #include "archive/saving_databases.h"
 #include "database/client_dataset.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "network/server/dicom_server.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"

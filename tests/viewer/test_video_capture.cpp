@@ -1,5 +1,5 @@
 #include "image_model/formats/bitmap_header.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "viewer/frame/video_capture.h"
 #include "viewer/made_images.h"
 #include "viewer/viewer_window.h"

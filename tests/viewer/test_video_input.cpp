@@ -1,15 +1,15 @@
 #include "viewer/viewer_window.h"
 
 #include "imaging/film/play_video.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 #include "support/dialog_answers.h"
 #include "viewer/capture/capture_libraries.h"
 #include "viewer/tools/remote_video.h"
 
 #include <QBuffer>
 #include <QLabel>
-#include <QtNetwork/QTcpServer>
 #include <QtEndian>
+#include <QtNetwork/QTcpServer>
 
 #include <cstring>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "sample_study/sample_study.h"
 #include "viewer/frame/analysis_window.h"
 

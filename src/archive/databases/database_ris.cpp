@@ -1,7 +1,7 @@
 #include "archive/databases/database_ris.h"
 
 #include "database/database_error.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 
 #include <QRegularExpression>
 

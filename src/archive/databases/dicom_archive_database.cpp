@@ -2,7 +2,7 @@
 
 #include "database/dicom_text.h"
 #include "dicom/dataset.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,6 @@
 #include "archive/databases/image_load_list.h"
 
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QJsonArray>
 #include <QJsonObject>

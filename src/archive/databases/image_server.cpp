@@ -2,8 +2,8 @@
 
 #include "network/socket/socket.h"
 #include "network/socket/socket_errors.h"
-#include "platform/code_page.h"
 #include "platform/errors.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "archive/databases/image_volume_reader.h"
 
 #include "database/ib_utils.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 
 #include <limits>
 

@@ -3,8 +3,8 @@
 #include "archive/databases/database_ris.h"
 #include "archive/databases/image_server.h"
 #include "database/database_error.h"
-#include "platform/byte_stream.h"
 #include "platform/errors.h"
+#include "platform/files/byte_stream.h"
 #include "platform/ticks.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "archive/databases/stored_images.h"
 
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "dicom/transfer_syntax.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <bit>
 #include <concepts>

@@ -5,8 +5,8 @@
 #include "dicom/encoding/wire_format.h"
 #include "dicom/pixel_data.h"
 #include "imaging/frame.h"
-#include "platform/byte_text.h"
 #include "platform/errors.h"
+#include "platform/text/byte_text.h"
 
 #include <algorithm>
 #include <cstring>

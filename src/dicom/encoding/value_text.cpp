@@ -1,7 +1,7 @@
 #include "dicom/encoding/value_text.h"
 
-#include "platform/byte_text.h"
-#include "platform/locale_text.h"
+#include "platform/text/byte_text.h"
+#include "platform/text/locale_text.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,7 +1,7 @@
 #include "dicom/object_list/datasets.h"
 #include "dicom/object_list/scout_line.h"
 #include "imaging/dicom_image.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "database/dicom_text.h"
 #include "dicom/element_list.h"
 #include "dicom/structured_report/items.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 #include <iterator>
 

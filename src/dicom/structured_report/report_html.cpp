@@ -2,7 +2,7 @@
 
 #include "dicom/structured_report/items.h"
 #include "dicom/uid_registry.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "foundation/controls/date_time_picker.h"
 
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 #include <QWheelEvent>
 

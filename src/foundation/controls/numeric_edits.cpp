@@ -1,8 +1,8 @@
 #include "foundation/controls/numeric_edits.h"
 
 #include "foundation/application.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/locale_text.h"
 
 #include <QApplication>
 #include <QKeyEvent>

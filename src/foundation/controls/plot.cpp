@@ -1,7 +1,7 @@
 #include "foundation/controls/plot.h"
 
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/locale_text.h"
 
 #include <QPainter>
 

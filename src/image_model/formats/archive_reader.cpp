@@ -7,9 +7,9 @@
 #include "image_model/formats/pixel_planes.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/palettes.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
-#include "platform/string_fields.h"
+#include "platform/text/string_fields.h"
 
 #include <algorithm>
 #include <cstring>

@@ -4,7 +4,7 @@
 #include "image_model/formats/bitmap_header.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/palettes.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <algorithm>
 

@@ -5,9 +5,9 @@
 #include "image_model/formats/pixel_planes.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/isobr.h"
-#include "platform/data_stream.h"
-#include "platform/record_fields.h"
-#include "platform/string_fields.h"
+#include "platform/files/data_stream.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/string_fields.h"
 
 #include <QByteArray>
 

@@ -3,9 +3,9 @@
 #include "image_model/formats/avi_writer.h"
 #include "image_model/formats/unpacker.h"
 #include "imaging/film/play_video.h"
-#include "platform/byte_stream.h"
-#include "platform/exception_text.h"
-#include "platform/temp_folder.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/temp_folder.h"
+#include "platform/text/exception_text.h"
 
 #include <QFile>
 

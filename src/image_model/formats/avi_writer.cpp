@@ -2,9 +2,9 @@
 
 #include "image_model/formats/bitmap_header.h"
 #include "image_model/geometry/pixel_buffer.h"
-#include "platform/code_page.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
+#include "platform/text/code_page.h"
 
 #include <limits>
 #include <stdexcept>

@@ -3,9 +3,9 @@
 #include "image_model/formats/bitmap_header.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/palettes.h"
-#include "platform/byte_stream.h"
-#include "platform/exception_text.h"
-#include "platform/record_fields.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/exception_text.h"
 
 #include <QBuffer>
 #include <QImage>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <cstdint>
 

@@ -2,9 +2,9 @@
 
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/palettes.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
-#include "platform/record_fields.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <cmath>

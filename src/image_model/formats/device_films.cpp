@@ -1,8 +1,8 @@
 #include "image_model/image/isobr.h"
 
 #include "image_model/formats/unpacker.h"
-#include "platform/byte_stream.h"
-#include "platform/record_fields.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/record_fields.h"
 
 #include <algorithm>
 #include <cmath>

@@ -8,8 +8,8 @@
 #include "image_model/image/isobr.h"
 #include "image_model/image/study_item.h"
 #include "imaging/frame.h"
-#include "platform/code_page.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
+#include "platform/text/code_page.h"
 
 #include <QImage>
 

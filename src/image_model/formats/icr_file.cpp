@@ -2,8 +2,8 @@
 
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/palettes.h"
-#include "platform/byte_stream.h"
-#include "platform/paths.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/paths.h"
 
 #include <QFileInfo>
 

@@ -3,8 +3,8 @@
 #include "dicom/element_list.h"
 #include "image_model/formats/jpeg_pixels.h"
 #include "imaging/graphics/tiff_graphic.h"
-#include "platform/byte_stream.h"
-#include "platform/exception_text.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/exception_text.h"
 
 #include <QByteArray>
 #include <QFileInfo>

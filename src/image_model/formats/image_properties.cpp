@@ -1,10 +1,10 @@
 #include "image_model/formats/dicom_text_record.h"
 #include "image_model/formats/measurements.h"
 #include "image_model/image/study_item.h"
-#include "platform/data_stream.h"
-#include "platform/record_fields.h"
+#include "platform/files/data_stream.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
-#include "platform/string_fields.h"
+#include "platform/text/string_fields.h"
 
 #include <algorithm>
 #include <optional>

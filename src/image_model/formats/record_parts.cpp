@@ -4,9 +4,9 @@
 #include "image_model/formats/dicom_text_record.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/isobr.h"
-#include "platform/data_stream.h"
-#include "platform/record_fields.h"
-#include "platform/string_fields.h"
+#include "platform/files/data_stream.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/string_fields.h"
 
 #include <cmath>
 #include <stdexcept>

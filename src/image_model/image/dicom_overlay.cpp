@@ -1,7 +1,7 @@
 #include "image_model/image/dicom_overlay.h"
 
 #include "dicom/element_list.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,7 +1,7 @@
 #include "image_model/image/image_types.h"
 
-#include "platform/record_fields.h"
-#include "platform/string_fields.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/string_fields.h"
 
 #include <algorithm>
 

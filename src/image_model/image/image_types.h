@@ -3,8 +3,8 @@
 #include "foundation/host_interfaces.h"
 #include "image_model/geometry/geometry3d.h"
 #include "image_model/geometry/view_area.h"
-#include "platform/byte_stream.h"
 #include "platform/date_time.h"
+#include "platform/files/byte_stream.h"
 
 #include <QString>
 

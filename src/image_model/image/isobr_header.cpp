@@ -6,8 +6,8 @@
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/image_routines.h"
 #include "imaging/palette_lookup.h"
-#include "platform/byte_text.h"
-#include "platform/code_page.h"
+#include "platform/text/byte_text.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 

@@ -2,9 +2,9 @@
 
 #include "image_model/image/isobr_list.h"
 #include "imaging/film/play_video.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/temp_folder.h"
 #include "platform/system_error.h"
-#include "platform/temp_folder.h"
 
 #include <QFile>
 

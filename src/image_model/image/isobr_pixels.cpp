@@ -4,7 +4,7 @@
 #include "image_model/geometry/thread_calculator.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/study_item.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <algorithm>
 #include <limits>

@@ -4,7 +4,7 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"
-#include "platform/data_stream.h"
+#include "platform/files/data_stream.h"
 
 #include <ranges>
 

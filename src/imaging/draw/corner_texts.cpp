@@ -2,10 +2,10 @@
 
 #include "imaging/dicom_image.h"
 #include "imaging/draw/corner_text_tables.h"
-#include "platform/byte_text.h"
-#include "platform/code_page.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/byte_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/locale_text.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "imaging/dicom_image.h"
 #include "imaging/draw/draw_objects.h"
 #include "imaging/geometry/line_geometry.h"
-#include "platform/code_page.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/code_page.h"
+#include "platform/text/locale_text.h"
 
 #include <QLocale>
 

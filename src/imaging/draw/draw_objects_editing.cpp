@@ -1,6 +1,6 @@
 #include "imaging/dicom_image.h"
 #include "imaging/draw/draw_objects.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 #include <QPainter>
 

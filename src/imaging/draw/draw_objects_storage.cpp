@@ -1,7 +1,7 @@
 #include "dicom/element_list.h"
 #include "imaging/dicom_image.h"
 #include "imaging/draw/draw_objects.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <algorithm>
 #include <cmath>

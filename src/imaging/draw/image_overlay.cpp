@@ -2,8 +2,8 @@
 
 #include "dicom/kit_messages.h"
 #include "imaging/dicom_image.h"
-#include "platform/code_page.h"
 #include "platform/rounding.h"
+#include "platform/text/code_page.h"
 
 #include <QPainter>
 

@@ -1,7 +1,7 @@
 #include "imaging/draw/information_label.h"
 
 #include "dicom/element_list.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <charconv>
 #include <cstdint>

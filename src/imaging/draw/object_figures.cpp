@@ -4,8 +4,8 @@
 #include "imaging/draw/vitex_object.h"
 #include "imaging/geometry/plane_geometry.h"
 #include "platform/canvas.h"
-#include "platform/code_page.h"
 #include "platform/rounding.h"
+#include "platform/text/code_page.h"
 
 #include <cmath>
 #include <numbers>

@@ -1,7 +1,7 @@
 #include "imaging/draw/object_painter.h"
 
 #include "imaging/dicom_image.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 #include <cstdlib>
 

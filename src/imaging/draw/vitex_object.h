@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/byte_stream.h"
 #include "platform/date_time.h"
+#include "platform/files/byte_stream.h"
 
 #include <QString>
 

@@ -1,6 +1,6 @@
 #include "imaging/film/embedded_film.h"
 
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 #include <stdexcept>
 

@@ -1,7 +1,7 @@
 #include "imaging/film/play_video.h"
 
+#include "platform/files/temp_folder.h"
 #include "platform/rounding.h"
-#include "platform/temp_folder.h"
 
 #include <QFile>
 #include <QFileInfo>

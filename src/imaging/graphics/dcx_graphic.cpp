@@ -1,7 +1,7 @@
 #include "dicom/kit_messages.h"
 #include "imaging/graphics/graphic_error.h"
 #include "imaging/graphics/pcx_graphic.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <limits>
 

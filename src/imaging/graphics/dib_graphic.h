@@ -2,7 +2,7 @@
 
 #include "imaging/graphics/graphic_palette.h"
 #include "imaging/graphics/progress.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <memory>
 

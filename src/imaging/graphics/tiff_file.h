@@ -1,7 +1,7 @@
 #pragma once
 
 #include "imaging/graphics/graphic_error.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <tiffio.h>
 

@@ -1,7 +1,7 @@
 #include "measure/angles/angles.h"
 
 #include "measure/measuring_tools/tool_canvas.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 #include <algorithm>
 #include <array>

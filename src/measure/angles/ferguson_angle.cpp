@@ -2,8 +2,8 @@
 
 #include "measure/measuring_tools/tool_canvas.h"
 #include "measure/measuring_tools/tool_records.h"
-#include "platform/locale_text.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/locale_text.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "measure/angles/hip_angles.h"
 
 #include "measure/measuring_tools/tool_records.h"
-#include "platform/locale_text.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/locale_text.h"
 
 TPointOverBase::TPointOverBase(int pointCount, int labelCount) : TClickedTool(pointCount, labelCount)
 {

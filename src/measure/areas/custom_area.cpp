@@ -3,8 +3,8 @@
 #include "image_model/image/isobr.h"
 #include "measure/areas/volume_group.h"
 #include "measure/measuring_tools/tool_canvas.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/locale_text.h"
 
 #include <QScopeGuard>
 

@@ -1,6 +1,6 @@
 #include "measure/indices/indices.h"
 
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 #include <numbers>
 

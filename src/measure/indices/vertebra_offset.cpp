@@ -2,7 +2,7 @@
 
 #include "measure/measuring_tools/tool_canvas.h"
 #include "measure/measuring_tools/tool_records.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <numbers>
 

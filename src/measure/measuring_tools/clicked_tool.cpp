@@ -1,7 +1,7 @@
 #include "measure/measuring_tools/clicked_tool.h"
 
 #include "measure/measuring_tools/tool_records.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <algorithm>
 #include <cmath>

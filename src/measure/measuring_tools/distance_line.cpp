@@ -2,10 +2,10 @@
 
 #include "measure/measuring_tools/tool_canvas.h"
 #include "measure/measuring_tools/tool_records.h"
-#include "platform/locale_text.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
-#include "platform/string_fields.h"
+#include "platform/text/locale_text.h"
+#include "platform/text/string_fields.h"
 
 #include <QPainter>
 

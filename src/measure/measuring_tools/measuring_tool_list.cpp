@@ -11,7 +11,7 @@
 #include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/program_marks.h"
 #include "measure/measuring_tools/text_label.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <algorithm>
 #include <stdexcept>

@@ -2,7 +2,7 @@
 
 #include "measure/measuring_tools/tool_canvas.h"
 #include "platform/rounding.h"
-#include "platform/string_fields.h"
+#include "platform/text/string_fields.h"
 
 #include <utility>
 

@@ -1,6 +1,6 @@
 #include "measure/measuring_tools/tool_records.h"
 
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <cmath>
 #include <stdexcept>

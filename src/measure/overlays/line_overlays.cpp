@@ -4,8 +4,8 @@
 #include "image_model/image/isobr.h"
 #include "measure/measuring_tools/tool_records.h"
 #include "measure/overlays/overlay_canvas.h"
-#include "platform/locale_text.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
+#include "platform/text/locale_text.h"
 
 #include <algorithm>
 #include <cmath>

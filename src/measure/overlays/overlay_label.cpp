@@ -4,9 +4,9 @@
 #include "measure/measuring_tools/tool_records.h"
 #include "measure/overlays/overlay_canvas.h"
 #include "platform/canvas.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
-#include "platform/string_fields.h"
+#include "platform/text/string_fields.h"
 
 #include <QPainter>
 

@@ -6,9 +6,9 @@
 #include "measure/measuring_tools/tool_records.h"
 #include "measure/overlays/overlay_canvas.h"
 #include "measure/regions/pixel_tests.h"
-#include "platform/locale_text.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
+#include "platform/text/locale_text.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,10 +2,10 @@
 
 #include "image_model/image/isobr.h"
 #include "measure/regions/ismer_canvas.h"
-#include "platform/locale_text.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
-#include "platform/string_fields.h"
+#include "platform/text/locale_text.h"
+#include "platform/text/string_fields.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "measure/regions/ismer_canvas.h"
 
 #include "platform/canvas.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
 
 #include <QPainter>

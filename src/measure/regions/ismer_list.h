@@ -2,7 +2,7 @@
 
 #include "image_model/image/isobr.h"
 #include "measure/measuring_tools/pixel_mapping.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <algorithm>
 #include <memory>

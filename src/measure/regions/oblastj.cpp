@@ -2,7 +2,7 @@
 
 #include "image_model/image/study_item.h"
 #include "measure/regions/ismer_canvas.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #include "dicom/uid_registry.h"
 #include "imaging/frame.h"
 #include "network/association/transfer_errors.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "network/socket/socket.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <limits>
 #include <string>

@@ -2,7 +2,7 @@
 
 #include "network/association/io_stream.h"
 #include "platform/byte_buffer.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <stdexcept>
 

@@ -1,6 +1,6 @@
 #include "network/association/spool_stream.h"
 
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 #include <QCoreApplication>
 #include <QFile>

@@ -2,8 +2,8 @@
 
 #include "imaging/dicom_image.h"
 #include "imaging/draw/draw_target.h"
-#include "platform/byte_text.h"
 #include "platform/rounding.h"
+#include "platform/text/byte_text.h"
 
 #include <QPainter>
 

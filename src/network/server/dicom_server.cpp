@@ -1,9 +1,9 @@
 #include "network/server/dicom_server.h"
 
 #include "network/association/dimse.h"
-#include "platform/byte_text.h"
-#include "platform/code_page.h"
-#include "platform/exception_text.h"
+#include "platform/text/byte_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 
 #include <stdexcept>
 

@@ -1,7 +1,7 @@
 #include "network/association/transfer_errors.h"
 #include "network/client/client.h"
 #include "network/server/dicom_session.h"
-#include "platform/byte_text.h"
+#include "platform/text/byte_text.h"
 
 #include <QScopeGuard>
 

@@ -1,7 +1,7 @@
 #include "network/server/tcp_server.h"
 
 #include "network/socket/socket_errors.h"
-#include "platform/open_files.h"
+#include "platform/files/open_files.h"
 
 #include <stdexcept>
 

@@ -1,7 +1,7 @@
 #include "network/server/tcp_session.h"
 
 #include "network/server/tcp_server.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 
 #include <QtDebug>
 

@@ -1,7 +1,7 @@
 #include "network/server/dicom_server.h"
 #include "network/services/server_object.h"
 #include "network/services/service_files.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 
 #include <QFileInfo>
 

@@ -1,6 +1,6 @@
 #include "network/server/dicom_server.h"
 #include "network/services/query_answer.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 
 #include <QRegularExpression>
 

@@ -1,7 +1,7 @@
 #include "network/services/server_object.h"
 
 #include "network/server/dicom_server.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 
 QString TServerObject::Text(std::uint16_t element) const
 {

@@ -1,6 +1,6 @@
 #include "network/services/service_files.h"
 
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 
 #include <QDir>
 #include <QFileInfo>

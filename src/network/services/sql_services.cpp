@@ -1,7 +1,7 @@
 #include "network/server/dicom_server.h"
 #include "network/services/query_answer.h"
-#include "platform/code_page.h"
-#include "platform/exception_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 
 void FillResultDataset(TServerObject &object, TkivClientDataSet &result, int from, int fetchCount,
                        const TDicomAttribute *filter)

@@ -1,6 +1,6 @@
 #include "viewer/capture/capture_libraries.h"
 
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 
 void TCaptureLibrary::Load()
 {

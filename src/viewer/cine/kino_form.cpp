@@ -3,8 +3,8 @@
 #include "foundation/application.h"
 #include "foundation/controls/numeric_edits.h"
 #include "foundation/host_interfaces.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/locale_text.h"
 #include "viewer/cine/kino_settings.h"
 #include "viewer/panels/overlays/overlay_notices.h"
 

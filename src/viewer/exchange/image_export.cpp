@@ -4,10 +4,10 @@
 #include "foundation/message_dialog.h"
 #include "foundation/wait_cursor.h"
 #include "foundation/work_progress.h"
-#include "platform/code_page.h"
 #include "platform/errors.h"
-#include "platform/exception_text.h"
-#include "platform/folders.h"
+#include "platform/files/folders.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 #include "viewer/panels/panel_image.h"
 
 #include <QDateTime>

@@ -2,10 +2,10 @@
 
 #include "dicom/dataset.h"
 #include "foundation/message_dialog.h"
-#include "platform/byte_text.h"
-#include "platform/code_page.h"
-#include "platform/exception_text.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
+#include "platform/text/byte_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 #include "viewer/frame/viewer_frame.h"
 
 #include <QFileInfo>

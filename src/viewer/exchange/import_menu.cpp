@@ -2,8 +2,8 @@
 
 #include "foundation/application.h"
 #include "foundation/settings_file.h"
-#include "platform/folders.h"
-#include "platform/paths.h"
+#include "platform/files/folders.h"
+#include "platform/files/paths.h"
 #include "viewer/exchange/image_import.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/viewer_frame.h"

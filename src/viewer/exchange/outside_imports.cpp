@@ -2,9 +2,9 @@
 
 #include "foundation/message_dialog.h"
 #include "foundation/wait_cursor.h"
-#include "platform/byte_stream.h"
-#include "platform/folders.h"
-#include "platform/paths.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/folders.h"
+#include "platform/files/paths.h"
 #include "viewer/exchange/image_import.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/viewer_frame.h"

@@ -3,9 +3,9 @@
 #include "foundation/run_program.h"
 #include "foundation/work_progress.h"
 #include "image_model/image/study_item.h"
-#include "platform/code_page.h"
 #include "platform/errors.h"
-#include "platform/folders.h"
+#include "platform/files/folders.h"
+#include "platform/text/code_page.h"
 #include "viewer/module/lexem_images.h"
 
 #include <QDir>

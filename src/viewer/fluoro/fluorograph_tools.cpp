@@ -5,7 +5,7 @@
 #include "foundation/theme.h"
 #include "viewer/exchange/queues/image_send.h"
 #include "viewer/fluoro/fluorograph_settings.h"
-#include "viewer/frame/actions/display_menus.h"
+#include "viewer/frame/menus/display_menus.h"
 #include "viewer/windows/dicom_header.h"
 
 #include <QActionGroup>

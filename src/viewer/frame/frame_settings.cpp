@@ -2,7 +2,7 @@
 
 #include "foundation/settings_file.h"
 #include "image_model/formats/dicom_export.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "viewer/tools/calc_calcinat.h"
 
 #include <algorithm>

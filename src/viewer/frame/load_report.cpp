@@ -1,6 +1,6 @@
 #include "viewer/frame/load_report.h"
 
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 namespace {
 

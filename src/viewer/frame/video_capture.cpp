@@ -1,8 +1,8 @@
 #include "viewer/frame/video_capture.h"
 
 #include "image_model/formats/bitmap_header.h"
+#include "platform/files/temp_folder.h"
 #include "platform/rounding.h"
-#include "platform/temp_folder.h"
 #include "viewer/frame/viewer_frame.h"
 
 #include <algorithm>

@@ -3,9 +3,9 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
-#include "viewer/frame/actions/display_menus.h"
 #include "viewer/frame/buttons/button_panel.h"
 #include "viewer/frame/buttons/slice_thickness_box.h"
+#include "viewer/frame/menus/display_menus.h"
 #include "viewer/panels/overlays/overlay_notices.h"
 
 #include <QWheelEvent>

@@ -1,7 +1,7 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "archive/load_host_images_thread.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "viewer/exchange/outside_imports.h"
 #include "viewer/frame/actions/kino_action.h"
 #include "viewer/frame/actions/mpr_actions.h"

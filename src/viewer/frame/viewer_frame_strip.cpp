@@ -1,9 +1,9 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "foundation/application.h"
-#include "viewer/frame/actions/series_menu.h"
-#include "viewer/frame/actions/setup_menu.h"
 #include "viewer/frame/frame_settings.h"
+#include "viewer/frame/menus/series_menu.h"
+#include "viewer/frame/menus/setup_menu.h"
 #include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/frame/side_band.h"
 #include "viewer/panels/scroll_bar.h"

@@ -6,7 +6,7 @@
 #include "image_model/image/isobr.h"
 #include "measure/areas/outlined_areas.h"
 #include "measure/areas/round_areas.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 #include <QGridLayout>
 #include <QLabel>

@@ -7,7 +7,7 @@
 #include "measure/regions/image_notes.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 #include "viewer/measuring/calibration.h"
 #include "viewer/measuring/etalons.h"
 #include "viewer/measuring/kino_sum.h"

@@ -3,9 +3,9 @@
 #include "image_model/image/isobr_list.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
-#include "platform/locale_text.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/code_page.h"
+#include "platform/text/locale_text.h"
 
 #include <QFile>
 

@@ -4,8 +4,8 @@
 #include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
 #include "foundation/theme.h"
-#include "platform/byte_stream.h"
-#include "platform/exception_text.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/exception_text.h"
 #include "viewer/module/lexem_images.h"
 
 #include <QComboBox>

@@ -5,8 +5,8 @@
 #include "foundation/controls/plot.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/locale_text.h"
 #include "viewer/measuring/ismer_dlg_owner.h"
 #include "viewer/measuring/view_gesture.h"
 

@@ -5,8 +5,8 @@
 #include "archive/local_images_cleanup.h"
 #include "database/ib_database.h"
 #include "image_model/formats/dicom_export.h"
+#include "platform/files/paths.h"
 #include "platform/main_thread.h"
-#include "platform/paths.h"
 #include "viewer/capture/capture_libraries.h"
 
 #include <QCoreApplication>

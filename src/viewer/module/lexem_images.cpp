@@ -1,7 +1,7 @@
 #include "viewer/module/lexem_images.h"
 
 #include "database/ib_utils.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "viewer/module/reference_table.h"
 
 #include <QFileInfo>

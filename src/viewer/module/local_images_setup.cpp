@@ -3,11 +3,11 @@
 #include "archive/local_images.h"
 #include "archive/local_images_cleanup.h"
 #include "foundation/application.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "foundation/message_dialog.h"
 #include "foundation/settings_file.h"
 #include "foundation/theme.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 
 #include <QDir>
 #include <QFormLayout>

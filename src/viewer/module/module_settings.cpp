@@ -3,8 +3,8 @@
 #include "archive/local_images.h"
 #include "foundation/settings_file.h"
 #include "image_model/image/mammography.h"
-#include "platform/folders.h"
-#include "platform/paths.h"
+#include "platform/files/folders.h"
+#include "platform/files/paths.h"
 
 #include <QDir>
 

@@ -3,7 +3,7 @@
 #include "database/ib_utils.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "platform/main_thread.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include "image_model/image/mammography.h"
 #include "image_model/image/study_item.h"
 #include "platform/canvas.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
-#include "platform/text_routines.h"
+#include "platform/text/locale_text.h"
+#include "platform/text/text_routines.h"
 
 #include <QFontMetrics>
 #include <QPainter>

@@ -1,6 +1,6 @@
 #include "viewer/panels/panel_layouts.h"
 
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 
 #include <algorithm>
 #include <stdexcept>

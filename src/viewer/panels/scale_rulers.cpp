@@ -2,8 +2,8 @@
 
 #include "image_model/image/image_routines.h"
 #include "platform/canvas.h"
-#include "platform/locale_text.h"
 #include "platform/rounding.h"
+#include "platform/text/locale_text.h"
 
 #include <QFontMetrics>
 #include <QPainter>

@@ -1,6 +1,6 @@
 #include "viewer/print/film_format.h"
 
-#include "platform/text_routines.h"
+#include "platform/text/text_routines.h"
 
 #include <algorithm>
 

@@ -5,10 +5,10 @@
 #include "foundation/thread_message_dialog.h"
 #include "imaging/frame.h"
 #include "network/printing/print_client.h"
-#include "platform/code_page.h"
-#include "platform/exception_text.h"
+#include "platform/files/temp_folder.h"
 #include "platform/rounding.h"
-#include "platform/temp_folder.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 #include "viewer/print/print_sheets.h"
 
 #include <QCoreApplication>

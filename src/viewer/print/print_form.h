@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/window_hub.h"
-#include "viewer/frame/actions/display_menus.h"
+#include "viewer/frame/menus/display_menus.h"
 #include "viewer/module/data_module.h"
 #include "viewer/print/print_settings.h"
 #include "viewer/print/print_sheets.h"

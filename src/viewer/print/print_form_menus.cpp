@@ -3,7 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/input_query.h"
 #include "foundation/message_dialog.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/print/dicom_print_dialog.h"
 #include "viewer/print/film_printing.h"

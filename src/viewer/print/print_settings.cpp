@@ -1,8 +1,8 @@
 #include "viewer/print/print_settings.h"
 
 #include "foundation/settings_file.h"
-#include "platform/byte_stream.h"
-#include "platform/record_fields.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/record_fields.h"
 
 #include <algorithm>
 #include <type_traits>

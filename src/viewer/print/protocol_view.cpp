@@ -4,7 +4,7 @@
 #include "foundation/printer_metrics.h"
 #include "platform/canvas.h"
 #include "platform/rounding.h"
-#include "platform/text_routines.h"
+#include "platform/text/text_routines.h"
 
 #include <QBuffer>
 #include <QPainter>

@@ -4,7 +4,7 @@
 #include "archive/do_and_finish.h"
 #include "foundation/application.h"
 #include "foundation/theme.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/module/data_module.h"
 #include "viewer/reference/atlas_settings.h"

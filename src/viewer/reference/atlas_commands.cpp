@@ -1,6 +1,6 @@
 #include "viewer/reference/atlas.h"
 
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "foundation/controls/select_list.h"
 #include "foundation/message_dialog.h"
 #include "viewer/frame/embedded_viewer.h"

@@ -1,7 +1,7 @@
 #include "viewer/reference/edge_scroll.h"
 
 #include "foundation/application.h"
-#include "foundation/controls/tree_view.h"
+#include "foundation/controls/tree/tree_view.h"
 
 #include <QScrollBar>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/controls/tree_view.h"
+#include "foundation/controls/tree/tree_view.h"
 
 #include <memory>
 

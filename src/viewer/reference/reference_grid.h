@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 
 // A reference table to edit in a frame of the host. What was begun is stored when the frame goes.
 class TReferenceGrid : public ThxDBGrid {

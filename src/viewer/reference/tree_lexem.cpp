@@ -3,8 +3,8 @@
 #include "database/client_dataset.h"
 #include "foundation/application.h"
 #include "foundation/theme.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/code_page.h"
 #include "viewer/reference/tree_lexem_drag.h"
 
 #include <QAction>

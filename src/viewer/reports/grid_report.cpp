@@ -1,7 +1,7 @@
 #include "viewer/reports/grid_report.h"
 
 #include "foundation/application.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "foundation/printer_metrics.h"
 
 #include <QDateTime>

@@ -3,7 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
 #include "image_model/image/image_routines.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 #include "viewer/module/data_module.h"
 
 #include <QHBoxLayout>

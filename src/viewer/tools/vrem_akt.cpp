@@ -7,7 +7,7 @@
 #include "foundation/wait_cursor.h"
 #include "image_model/image/isobr_list.h"
 #include "measure/regions/oblastj.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 #include "viewer/tools/activity_plot.h"
 
 #include <QComboBox>

@@ -5,7 +5,7 @@
 #include "foundation/wait_cursor.h"
 #include "image_model/image/image_routines.h"
 #include "image_model/processing/image_filters.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 #include <QFile>
 #include <QGridLayout>

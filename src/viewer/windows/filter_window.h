@@ -1,7 +1,7 @@
 #pragma once
 
 #include "image_model/image/isobr_list.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QWidget>
 

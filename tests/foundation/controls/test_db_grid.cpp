@@ -1,8 +1,8 @@
 #include "support/dialog_answers.h"
 #include "support/input.h"
 
-#include "foundation/controls/db_grid.h"
-#include "foundation/controls/select_grid_columns.h"
+#include "foundation/controls/grid/db_grid.h"
+#include "foundation/controls/grid/select_grid_columns.h"
 
 #include <QHeaderView>
 #include <QLineEdit>

@@ -1,9 +1,9 @@
 #include "support/errors.h"
 #include "support/input.h"
 
-#include "foundation/controls/tree_view.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
+#include "foundation/controls/tree/tree_view.h"
+#include "platform/files/byte_stream.h"
+#include "platform/text/code_page.h"
 
 #include <QLineEdit>
 

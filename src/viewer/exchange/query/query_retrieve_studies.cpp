@@ -1,9 +1,9 @@
 #include "viewer/exchange/query/query_retrieve_window.h"
 
 #include "database/dicom_text.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "foundation/message_dialog.h"
-#include "platform/code_page.h"
+#include "platform/text/code_page.h"
 #include "platform/window_hub.h"
 #include "viewer/exchange/outside_imports.h"
 #include "viewer/exchange/query/retrieve_thread.h"

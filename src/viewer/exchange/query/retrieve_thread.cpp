@@ -4,8 +4,8 @@
 #include "network/association/sop_classes.h"
 #include "network/association/status.h"
 #include "network/association/transfer_errors.h"
-#include "platform/exception_text.h"
-#include "platform/folders.h"
+#include "platform/files/folders.h"
+#include "platform/text/exception_text.h"
 
 #include <stdexcept>
 

@@ -4,9 +4,9 @@
 #include "database/dicom_text.h"
 #include "foundation/settings_file.h"
 #include "imaging/frame.h"
-#include "platform/code_page.h"
-#include "platform/folders.h"
-#include "platform/paths.h"
+#include "platform/files/folders.h"
+#include "platform/files/paths.h"
+#include "platform/text/code_page.h"
 
 #include <QDir>
 #include <QFileInfo>

@@ -3,8 +3,8 @@
 #include "database/dicom_text.h"
 #include "network/association/sop_classes.h"
 #include "network/association/status.h"
-#include "platform/code_page.h"
-#include "platform/exception_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 
 #include <stdexcept>
 

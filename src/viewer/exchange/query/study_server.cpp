@@ -1,8 +1,8 @@
 #include "viewer/exchange/query/study_server.h"
 
-#include "platform/code_page.h"
-#include "platform/exception_text.h"
-#include "platform/folders.h"
+#include "platform/files/folders.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "viewer/exchange/queues/email_queue_window.h"
 
 #include "foundation/application.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "viewer/exchange/queues/process_window.h"
 #include "viewer/exchange/queues/queue_rows.h"
 

@@ -2,8 +2,8 @@
 
 #include "network/mail/mail_sender.h"
 #include "network/mail/zip_package.h"
-#include "platform/exception_text.h"
-#include "platform/folders.h"
+#include "platform/files/folders.h"
+#include "platform/text/exception_text.h"
 #include "viewer/exchange/study_package_export.h"
 #include "viewer/module/data_module.h"
 

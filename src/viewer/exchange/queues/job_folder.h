@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 #include <QTemporaryDir>
 

@@ -1,7 +1,7 @@
 #include "viewer/exchange/queues/send_dicom_server.h"
 
 #include "foundation/application.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
 #include "viewer/exchange/queues/process_window.h"

@@ -4,7 +4,7 @@
 #include "archive/images_loader.h"
 #include "dicom/dataset.h"
 #include "image_model/image/study_item.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 
 void TLoadImagesThreadSend::DoJob(TProtocolLoadItem &item)
 {

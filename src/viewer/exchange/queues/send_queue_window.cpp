@@ -2,7 +2,7 @@
 
 #include "database/ib_database.h"
 #include "foundation/application.h"
-#include "foundation/controls/db_grid.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "viewer/exchange/queues/process_window.h"
 #include "viewer/exchange/queues/queue_rows.h"
 #include "viewer/module/data_module.h"

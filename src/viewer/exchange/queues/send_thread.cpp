@@ -5,8 +5,8 @@
 #include "network/association/status.h"
 #include "network/association/transfer_errors.h"
 #include "network/client/client.h"
-#include "platform/code_page.h"
-#include "platform/exception_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 
 #include <QElapsedTimer>
 #include <QScopeGuard>

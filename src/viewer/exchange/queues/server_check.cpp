@@ -2,7 +2,7 @@
 
 #include "network/association/status.h"
 #include "network/client/client.h"
-#include "platform/exception_text.h"
+#include "platform/text/exception_text.h"
 #include "viewer/exchange/queues/send_thread.h"
 
 #include <stdexcept>

@@ -3,11 +3,11 @@
 #include "dicom/dataset.h"
 #include "foundation/work_progress.h"
 #include "image_model/image/study_item.h"
-#include "platform/byte_stream.h"
-#include "platform/code_page.h"
 #include "platform/errors.h"
-#include "platform/folders.h"
-#include "platform/paths.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/folders.h"
+#include "platform/files/paths.h"
+#include "platform/text/code_page.h"
 
 #include <QDir>
 #include <QXmlStreamWriter>

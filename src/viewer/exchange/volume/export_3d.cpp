@@ -5,7 +5,7 @@
 #include "foundation/run_program.h"
 #include "foundation/wait_cursor.h"
 #include "foundation/work_progress.h"
-#include "platform/paths.h"
+#include "platform/files/paths.h"
 #include "viewer/exchange/volume/exchange_files.h"
 #include "viewer/exchange/volume/result_receiver.h"
 #include "viewer/exchange/volume/shared_volume.h"

@@ -2,8 +2,8 @@
 
 #include "foundation/message_dialog.h"
 #include "image_model/image/study_item.h"
-#include "platform/code_page.h"
-#include "platform/exception_text.h"
+#include "platform/text/code_page.h"
+#include "platform/text/exception_text.h"
 #include "viewer/exchange/query/study_folders.h"
 #include "viewer/frame/viewer_frame.h"
 

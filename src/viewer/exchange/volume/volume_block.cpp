@@ -1,9 +1,9 @@
 #include "viewer/exchange/volume/volume_block.h"
 
 #include "image_model/image/image_routines.h"
-#include "platform/code_page.h"
-#include "platform/record_fields.h"
+#include "platform/files/record_fields.h"
 #include "platform/rounding.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "viewer/frame/actions/image_numbers.h"
 
 #include "foundation/input_query.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "viewer/frame/buttons/slice_thickness_box.h"
 
 #include "foundation/application.h"
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 #include <QLineEdit>
 #include <QWheelEvent>

@@ -3,7 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/controls/arrow_button.h"
 #include "foundation/theme.h"
-#include "platform/text_routines.h"
+#include "platform/text/text_routines.h"
 #include "viewer/panels/over_text.h"
 
 #include <QPainter>

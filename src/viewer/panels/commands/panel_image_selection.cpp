@@ -1,6 +1,6 @@
 #include "viewer/panels/panel_image.h"
 
-#include "platform/locale_text.h"
+#include "platform/text/locale_text.h"
 
 #include <QStringList>
 

@@ -2,7 +2,7 @@
 
 #include "image_model/formats/jpeg_pixels.h"
 #include "imaging/graphics/tiff_graphic.h"
-#include "platform/byte_stream.h"
+#include "platform/files/byte_stream.h"
 
 #include <QBuffer>
 #include <QFileInfo>
