@@ -1,16 +1,16 @@
 #include "viewer/fluoro/fluorograph_frame.h"
-#include "viewer/frame/actions/protocol_action.h"
 
 #include "foundation/input_query.h"
 #include "foundation/message_dialog.h"
 #include "foundation/wait_cursor.h"
 #include "image_model/image/study_item.h"
 #include "image_model/processing/image_filters.h"
+#include "viewer/exchange/atlas_images.h"
 #include "viewer/exchange/disc_export.h"
+#include "viewer/frame/actions/protocol_action.h"
 #include "viewer/print/print_form.h"
 
 #include <algorithm>
-#include <map>
 
 namespace {
 
@@ -115,19 +115,8 @@ void TfrmAnalisImageFlu::SaveCD()
 
 void TfrmAnalisImageFlu::SaveToAtlas()
 {
-    std::map<IProtocolItem, QStringList> studies;
-    for (const IIsobr &image : Panel().GetListActiveImages()->Images()) {
-        const TIsobrDataID id = image->DataID();
-        if (image->Protocol())
-            studies[image->Protocol()] += image->IsKino()
-                                              ? QString("K/%1").arg(id.NumberSerii)
-                                              : QString("%1/%2").arg(id.NumberSerii).arg(id.NumberIsobr);
-    }
     if (const auto atlas = FDataModule.AtlasImagesSaveModule())
-        for (const auto &[study, images] : studies)
-            atlas->SaveImages(study->ProtocolData().NumberKartImg,
-                              static_cast<std::int16_t>(study->ProtocolData().NumberIsslImg), ptDiagnost,
-                              images.join(','));
+        SaveImagesToAtlas(*atlas, Panel().GetListActiveImages()->Images(), ptDiagnost);
 }
 
 void TfrmAnalisImageFlu::Print()

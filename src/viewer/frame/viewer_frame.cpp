@@ -4,6 +4,7 @@
 #include "foundation/controls/arrow_button.h"
 #include "image_model/image/cursors.h"
 #include "viewer/capture/capture_actions.h"
+#include "viewer/exchange/atlas_images.h"
 #include "viewer/exchange/export_menu.h"
 #include "viewer/exchange/import_menu.h"
 #include "viewer/exchange/volume/export_3d.h"
@@ -111,7 +112,10 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
         new TReportAction(*this, FActions, mode == raImageViewer ? QString() : dataModule.ConfigFileName());
     FSavingActions = new TSavingActions(*this, FActions, dataModule);
     FSavingActions->SetEditing(mode == raRedakt);
-    ConnectHandler(&FActions[actAtlasImages], &QAction::triggered, this, &TframeAnalisIsobr::SaveToAtlas);
+    ConnectHandler(&FActions[actAtlasImages], &QAction::triggered, this, [this] {
+        if (const auto atlas = FDataModule.AtlasImagesSaveModule())
+            SaveImagesToAtlas(*atlas, FPanelIsobr->GetListActiveImages()->Images(), FProtocolType);
+    });
     for (const TViewerAction action : {actSave, actDelete, actAtlasImages, actProtocol})
         FActions[action].setVisible(dataModule.HasHost()
                                     && (mode == raSmotr || mode == raRedakt || mode == raNoLoad));

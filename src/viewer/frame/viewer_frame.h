@@ -141,7 +141,6 @@ private:
     void StartLoadImages();
     void StopLoadImages();
     bool CloseImages(bool full); // false: they stay
-    void SaveToAtlas();
     void ImageLoaded(const IIsobr &image);
 
     bool ShowsProtocols(const TImagesProtocolIDList &protocols) const;

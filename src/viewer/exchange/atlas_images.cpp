@@ -1,4 +1,6 @@
-#include "viewer/frame/viewer_frame.h"
+#include "viewer/exchange/atlas_images.h"
+
+#include "image_model/image/study_item.h"
 
 #include <algorithm>
 
@@ -13,14 +15,10 @@ QString AtlasText(const TIsobr &image)
 
 } // namespace
 
-// The images can be of several patients: each study is told its own.
-void TframeAnalisIsobr::SaveToAtlas()
+void SaveImagesToAtlas(IAtlasImagesSaveModule &atlas, const std::vector<IIsobr> &images, TProtocolType type)
 {
-    const auto atlas = FDataModule.AtlasImagesSaveModule();
-    if (!atlas)
-        return;
     std::vector<std::pair<IProtocolItem, QStringList>> studies;
-    for (const IIsobr &image : FPanelIsobr->GetListActiveImages()->Images()) {
+    for (const IIsobr &image : images) {
         const IProtocolItem study = image->Protocol();
         if (!study)
             continue;
@@ -29,8 +27,8 @@ void TframeAnalisIsobr::SaveToAtlas()
             found = studies.insert(found, {study, {}});
         found->second += AtlasText(*image);
     }
-    for (const auto &[study, images] : studies) {
+    for (const auto &[study, texts] : studies) {
         const TImagesProtocolData2 data = study->ProtocolData();
-        atlas->SaveImages(data.NumberKartImg, data.NumberIsslImg, FProtocolType, images.join(','));
+        atlas.SaveImages(data.NumberKartImg, data.NumberIsslImg, type, texts.join(','));
     }
 }
