@@ -20,7 +20,7 @@
 TfrmAnalisImageFlu::TfrmAnalisImageFlu(QWidget *parent, const TdtmAnalisIMG &dataModule,
                                        TImagesProtocolIDList protocols, IFrameFluorographOwner &owner)
     : QWidget(parent),
-      FDataModule(dataModule),
+      TModuleImageForm(dataModule),
       FFrameFluorographOwner(owner),
       FProtocolList(std::move(protocols)),
       FMouseTools(new QActionGroup(this))

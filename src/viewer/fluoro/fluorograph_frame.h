@@ -4,6 +4,7 @@
 #include "viewer/fluoro/panel_owner.h"
 #include "viewer/frame/actions/ismer_dialog_action.h"
 #include "viewer/module/data_module.h"
+#include "viewer/module/module_image_form.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <QMenu>
@@ -15,7 +16,7 @@ class TStatusLine;
 
 // The viewer of a fluorography workstation, inside a window of the host. Its list holds the images
 // of many patients. The host says whose it shall show, and hears whose the user has turned to.
-class TfrmAnalisImageFlu : public QWidget, public IFrameFluorograph, public IAnalisImageForm {
+class TfrmAnalisImageFlu : public QWidget, public IFrameFluorograph, public TModuleImageForm {
 public:
     // Fills its parent. The owner outlives it.
     TfrmAnalisImageFlu(QWidget *parent, const TdtmAnalisIMG &dataModule, TImagesProtocolIDList protocols,
@@ -40,14 +41,6 @@ public:
     void GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent &event) override;
     QMenu *GetSelectPopupMenu(TPanelImage *) override { return &ppmSelect; }
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}
-    QString GetKlinikaName() override { return FDataModule.GetKlinikaName(); }
-    bool ImageSizeZoomWindowLevelPrintered() override
-    {
-        return FDataModule.ImageSizeZoomWindowLevelPrintered();
-    }
-    bool ArhNumberPrintered() override { return FDataModule.ArhNumberPrintered(); }
-    bool ImageOrientationPrintered() override { return FDataModule.ImageOrientationPrintered(); }
-    bool PatientIDPrintered() override { return FDataModule.PatientIDPrintered(); }
     bool GetSinchroScroll() override { return false; }
     void ShowPixelValue(int x, int y, TImageView *view) override;
     bool GetSliceLineVisible() override { return false; }
@@ -83,7 +76,6 @@ private:
     void SaveToAtlas();
     void Print();
 
-    const TdtmAnalisIMG &FDataModule;
     IFrameFluorographOwner &FFrameFluorographOwner;
     TImagesProtocolIDList FProtocolList;
     TIsobrList FIsobrList;

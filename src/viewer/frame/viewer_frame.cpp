@@ -69,7 +69,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
                                      TImagesProtocolIDList protocols, TProtocolType protocolType,
                                      int workstationID)
     : QWidget(parent),
-      FDataModule(dataModule),
+      TModuleImageForm(dataModule),
       FReshim(mode),
       FProtocolIsslDataList(std::move(protocols)),
       FProtocolType(protocolType),

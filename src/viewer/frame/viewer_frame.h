@@ -4,6 +4,7 @@
 #include "viewer/frame/actions/actions.h"
 #include "viewer/frame/load_report.h"
 #include "viewer/module/data_module.h"
+#include "viewer/module/module_image_form.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <QPointer>
@@ -42,7 +43,7 @@ struct TPanelsConfig;
 
 // The working surface of a viewer window: the loaded images, the panels that show them,
 // and what the mouse and the keys do there.
-class TframeAnalisIsobr : public QWidget, public IAnalisImageForm, public ILoadImagesThreadOwner {
+class TframeAnalisIsobr : public QWidget, public TModuleImageForm, public ILoadImagesThreadOwner {
 public:
     // Begins to load the host's protocols or, without a host, the study package, where the mode asks
     // for it.
@@ -96,14 +97,6 @@ public:
     QMenu *GetSelectPopupMenu(TPanelImage *panel) override;
     void GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent &event) override;
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}
-    QString GetKlinikaName() override { return FDataModule.GetKlinikaName(); }
-    bool ImageSizeZoomWindowLevelPrintered() override
-    {
-        return FDataModule.ImageSizeZoomWindowLevelPrintered();
-    }
-    bool ArhNumberPrintered() override { return FDataModule.ArhNumberPrintered(); }
-    bool ImageOrientationPrintered() override { return FDataModule.ImageOrientationPrintered(); }
-    bool PatientIDPrintered() override { return FDataModule.PatientIDPrintered(); }
     bool GetSinchroScroll() override { return FActions[actSinchroScroll].isChecked(); }
     void ShowPixelValue(int x, int y, TImageView *view) override;
     bool GetSliceLineVisible() override { return FActions[actSliceLine].isChecked(); }
@@ -152,7 +145,6 @@ private:
     void OverlayMessage(int event, const IIsobr &image);
     void StepSliceThickness(int step);
 
-    const TdtmAnalisIMG &FDataModule;
     TAnalisIsobrMode FReshim;
     TImagesProtocolIDList FProtocolIsslDataList;
     const TProtocolType FProtocolType;

@@ -68,7 +68,7 @@ QSpinBox *NewCount(int maximum)
 TfrmPrintIsobr::TfrmPrintIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TIsobrList &images,
                                TPrintedProtocol protocol, const QString &settingsFile, bool printNew)
     : QWidget(parent, Qt::Window),
-      FDataModule(dataModule),
+      TModuleImageForm(dataModule),
       FIsobrList(images),
       FProtocol(std::move(protocol)),
       FSettingsFile(settingsFile),

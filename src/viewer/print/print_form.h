@@ -3,6 +3,7 @@
 #include "platform/window_hub.h"
 #include "viewer/frame/menus/display_menus.h"
 #include "viewer/module/data_module.h"
+#include "viewer/module/module_image_form.h"
 #include "viewer/print/print_settings.h"
 #include "viewer/print/print_sheets.h"
 
@@ -51,7 +52,7 @@ struct TPrintedProtocol {
 // Where the user lays images out on sheets of paper or film and prints them. For one study it
 // shows the study's images beside the sheets. The other form (printNew) collects films from all
 // viewers: images come from there, and each is a copy.
-class TfrmPrintIsobr : public QWidget, public TBroadcastForm, public IAnalisImageForm {
+class TfrmPrintIsobr : public QWidget, public TBroadcastForm, public TModuleImageForm {
 public:
     // Without a settings file it begins with settings of its own and keeps none.
     TfrmPrintIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TIsobrList &images,
@@ -74,14 +75,6 @@ public:
     void GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent &event) override;
     QMenu *GetSelectPopupMenu(TPanelImage *panel) override;
     void ScrollBarChanged(TPanelImage *panel, int maxActual, int pageSize, int position) override;
-    QString GetKlinikaName() override { return FDataModule.GetKlinikaName(); }
-    bool ImageSizeZoomWindowLevelPrintered() override
-    {
-        return FDataModule.ImageSizeZoomWindowLevelPrintered();
-    }
-    bool ArhNumberPrintered() override { return FDataModule.ArhNumberPrintered(); }
-    bool ImageOrientationPrintered() override { return FDataModule.ImageOrientationPrintered(); }
-    bool PatientIDPrintered() override { return FDataModule.PatientIDPrintered(); }
     bool GetSinchroScroll() override { return false; }
     void ShowPixelValue(int, int, TImageView *) override {}
     bool GetSliceLineVisible() override { return false; }
@@ -137,7 +130,6 @@ private:
     void ChooseDICOMPrinter();
     void Print();
 
-    const TdtmAnalisIMG &FDataModule;
     TIsobrList &FIsobrList;
     const TPrintedProtocol FProtocol;
     const QString FSettingsFile;

@@ -1,4 +1,5 @@
 #include "viewer/windows/select_series.h"
+#include "viewer/module/module_image_form.h"
 
 #include "foundation/application.h"
 #include "foundation/dialog_layout.h"
@@ -54,11 +55,11 @@ QSize GridFor(int seriesCount)
 
 class TfrmSelectSeriiImages : public QDialog,
                               public TBroadcastForm,
-                              public IAnalisImageForm,
+                              public TModuleImageForm,
                               public IPanelImageOwner {
 public:
     TfrmSelectSeriiImages(TIsobrList &images, const TdtmAnalisIMG &dataModule, QPoint leftTop)
-        : FIsobrList(images), FDataModule(dataModule)
+        : TModuleImageForm(dataModule), FIsobrList(images)
     {
         AttachToActiveWindow(*this);
         setWindowTitle(Section);
@@ -120,14 +121,6 @@ public:
     void GetMouseUpEvent(bool &, TViewMouseEvent &) override {}
     QMenu *GetSelectPopupMenu(TPanelImage *) override { return nullptr; }
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}
-    QString GetKlinikaName() override { return FDataModule.GetKlinikaName(); }
-    bool ImageSizeZoomWindowLevelPrintered() override
-    {
-        return FDataModule.ImageSizeZoomWindowLevelPrintered();
-    }
-    bool ArhNumberPrintered() override { return FDataModule.ArhNumberPrintered(); }
-    bool ImageOrientationPrintered() override { return FDataModule.ImageOrientationPrintered(); }
-    bool PatientIDPrintered() override { return FDataModule.PatientIDPrintered(); }
     bool GetSinchroScroll() override { return false; }
     void ShowPixelValue(int, int, TImageView *) override {}
     bool GetSliceLineVisible() override { return false; }
@@ -160,7 +153,6 @@ private:
     TPanelImage &Panel() const { return *FPanels.front(); }
 
     TIsobrList &FIsobrList;
-    const TdtmAnalisIMG &FDataModule;
     std::vector<TPanelImage *> FPanels; // one
 };
 
