@@ -114,8 +114,9 @@ public:
     void SetRulerUnit(TRulerUnitType value);
     std::uint32_t PenColor32 = 0xFFFF0000u;
     TOverlayFont Font;
-    std::uint32_t OverlayFontColor = 0xFF000000u;   // black is drawn with a white copy beside it
-    std::vector<TDicomInformationLabel> InfoLabels; // take the place of the texts in the corners
+    std::uint32_t OverlayFontColor = 0xFF000000u;           // black is drawn with a white copy beside it
+    std::vector<TDicomInformationLabel> InfoLabels;         // take the place of the texts in the corners
+    std::vector<std::pair<QString, QString>> MeasureReport; // names and what was measured
     // The size of letters, in points, that suits a target.
     TOverlayFontSizeMode OverlayFontSizeMode = olmCalFromMin;
     double OverlayFontSizePrecent = 2.5;

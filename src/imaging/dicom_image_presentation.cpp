@@ -1,6 +1,7 @@
 #include "dicom/dataset.h"
 #include "dicom/new_uid.h"
 #include "imaging/dicom_image.h"
+#include "imaging/state_references.h"
 #include "platform/date_time.h"
 #include "platform/rounding.h"
 #include "platform/text/byte_text.h"
@@ -17,49 +18,6 @@ namespace {
 // and the displayed corner as row, column; all others in millimetres, and column, row from 1.
 constexpr char OwnLabel[] = "TALVERIN";
 constexpr double MillimetresPerCentimetre = 10;
-
-const TDicomAttributes *ItemOf(const TDicomAttributes &list, std::uint16_t group, std::uint16_t element,
-                               int index)
-{
-    const TDicomAttribute *sequence = list.GetItem(group, element);
-    return sequence ? sequence->GetAttributes(index) : nullptr;
-}
-
-std::string UIDOf(const TDicomAttributes &list, std::uint16_t element)
-{
-    const std::string text = list.GetString(0x0008, element);
-    return std::string(TrimControlChars(text));
-}
-
-bool NamesImage(const TDicomAttributes &item, std::string_view uid)
-{
-    for (int i = 0; const TDicomAttributes *image = ItemOf(item, 0x0008, 0x1140, i); ++i)
-        if (TrimControlChars(image->GetString(0x0008, 0x1155)) == uid)
-            return true;
-    return false;
-}
-
-// An item without images of its own is for all images of the state.
-bool IsForImage(const TDicomAttributes &state, const TDicomAttributes &item, std::string_view uid)
-{
-    if (ItemOf(item, 0x0008, 0x1140, 0))
-        return NamesImage(item, uid);
-    if (!ItemOf(state, 0x0008, 0x1115, 0))
-        return true;
-    for (int i = 0; const TDicomAttributes *series = ItemOf(state, 0x0008, 0x1115, i); ++i)
-        if (NamesImage(*series, uid))
-            return true;
-    return false;
-}
-
-const TDicomAttributes *ItemForImage(const TDicomAttributes &state, std::uint16_t group,
-                                     std::uint16_t element, std::string_view uid)
-{
-    for (int i = 0; const TDicomAttributes *item = ItemOf(state, group, element, i); ++i)
-        if (IsForImage(state, *item, uid))
-            return item;
-    return nullptr;
-}
 
 void AddValues(TDicomAttributes &list, std::uint16_t group, std::uint16_t element, double first,
                double second)
@@ -93,16 +51,20 @@ void TDicomImage::SetPresentationSate(const TDicomAttributes &state, const TQues
 {
     if (TrimControlChars(state.GetString(0x0008, 0x0060)) != "PR")
         throw std::runtime_error("The dataset assigned PresentationSate is not Presentation Sate data");
-    std::string uid = UIDOf(FAttributes, 0x0018);
-    const TDicomAttributes *firstWindow = ItemOf(state, 0x0028, 0x3110, 0);
+    const std::string stored = FAttributes.GetString(0x0008, 0x0018);
+    std::string uid(TrimControlChars(stored));
     const TDicomAttributes *window = ItemForImage(state, 0x0028, 0x3110, uid);
-    if (firstWindow && !window) {
+    const TDicomAttributes *firstWindow = ItemOf(state, 0x0028, 0x3110);
+    if (!window && (firstWindow || !IsForImage(state, {}, uid))) {
         // Nothing of it may reach the image before the answer, least of all its pixel size.
         if (!ask || !ask("The PresentationSate is not for this image.Apply it anyway?"))
             return;
         window = firstWindow;
-        if (const TDicomAttributes *image = ItemOf(*window, 0x0008, 0x1140, 0))
-            uid = UIDOf(*image, 0x1155); // as if this were that image
+        // As if this were the image that it is for.
+        const TDicomAttributes *series = ItemOf(state, 0x0008, 0x1115);
+        uid = window ? FirstImageNamed(*window) : std::string();
+        if (uid.empty() && series)
+            uid = FirstImageNamed(*series);
     }
 
     const bool isOwn = TrimControlChars(state.GetString(0x0070, 0x0080)) == OwnLabel;
@@ -115,8 +77,6 @@ void TDicomImage::SetPresentationSate(const TDicomAttributes &state, const TQues
         SetWindowWidth(window->getInteger(0x0028, 0x1051));
     }
     const TDicomAttributes *area = ItemForImage(state, 0x0070, 0x005A, uid);
-    if (!area)
-        area = ItemOf(state, 0x0070, 0x005A, 0);
     if (area)
         SetViewerZoom(area->GetFloat(0x0070, 0x0103));
     const TDicomAttribute *corner = area ? area->GetItem(0x0070, 0x0052) : nullptr;
@@ -124,12 +84,12 @@ void TDicomImage::SetPresentationSate(const TDicomAttributes &state, const TQues
         OffsetY = isOwn ? corner->GetAsInteger(0) : corner->GetAsInteger(1) - 1;
         OffsetX = isOwn ? corner->GetAsInteger(1) : corner->GetAsInteger(0) - 1;
     }
-    FDrawObjects.LoadAll(state, [&](const TDicomAttributes &item) { return IsForImage(state, item, uid); });
+    FDrawObjects.LoadAll(state, uid);
 }
 
 void TDicomImage::ApplyPresentationSate()
 {
-    const TDicomAttributes *state = ItemOf(FAttributes, 0x2813, 0x2000, 0);
+    const TDicomAttributes *state = ItemOf(FAttributes, 0x2813, 0x2000);
     // An image opens whatever else its file holds.
     if (state && TrimControlChars(state->GetString(0x0008, 0x0060)) == "PR")
         SetPresentationSate(*state);

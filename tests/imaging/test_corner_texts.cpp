@@ -156,3 +156,22 @@ TEST_F(CornerTexts, AreDrawnOnEveryKindOfPicture)
     ASSERT_TRUE(Source.Image().AssignToBitmap32(labelled, true));
     EXPECT_NE(plain, labelled);
 }
+
+TEST_F(CornerTexts, ReportWhatWasMeasured)
+{
+    struct TWritten : TDrawTarget {
+        TWritten() : TDrawTarget(dtBitmap32, Size, Size) {}
+        void SetFont(const QFont &) override {}
+        int TextWidth(const QString &text) const override { return static_cast<int>(text.size()) * 5; }
+        int TextHeight() const override { return 7; }
+        void Text(int x, int y, const QString &text, const QColor &) override
+        {
+            Texts << QString("%1,%2 %3").arg(x).arg(y).arg(text);
+        }
+        void DrawLine(TPoint, TPoint, const QPen &) override {}
+        QStringList Texts;
+    } target;
+    Source.Image().MeasureReport = {{"Length", "5 mm"}, {"V", "2"}};
+    TImageOverlay(Source.Image(), target).DrawMeasureReport(3.5, 40.5);
+    EXPECT_EQ(target.Texts.join('|'), "5,3 Length:|41,3 5 mm|30,10 V:|41,10 2");
+}

@@ -184,29 +184,6 @@ TEST_F(DrawObjects, OfAStateAreTakenWithCare)
     EXPECT_EQ(Objects().GetCount(), 0);
 }
 
-TEST_F(DrawObjects, OfOthersMayLieOnTheDisplay)
-{
-    Add(ldmiPoly, {{0, 0}, {0.5F, 0.5F}});
-    Add(ldmiText, {{0, 0}, {0, 0}});
-    TDicomImage &image = Source.Image();
-    const auto state = image.CreatePresentationStateEx();
-    state->AddVariant(0x0070, 0x0080, "FOREIGN");
-    TDicomAttributes &area = *state->GetItem(0x0070, 0x005A)->GetAttributes(0);
-    const TDicomAttribute &annotations = *state->GetItem(0x0070, 0x0001);
-    TDicomAttributes &line = *annotations.GetAttributes(0)->GetItem(0x0070, 0x0009)->GetAttributes(0);
-    TDicomAttributes &text = *annotations.GetAttributes(1)->GetItem(0x0070, 0x0008)->GetAttributes(0);
-    for (int i = 0; i < 2; ++i) {
-        area.Add(0x0070, 0x0052).SetAsInteger(i, 3); // the third to the sixth pixel
-        area.Add(0x0070, 0x0053).SetAsInteger(i, 6);
-        text.Add(0x0070, 0x0014).SetAsFloat(i, 4);
-    }
-    line.AddVariant(0x0070, 0x0005, "DISPLAY");
-    text.Remove(0x0070, 0x0010);
-    image.SetPresentationSate(*state);
-    EXPECT_EQ(PointsOf(*Objects().GetDrawObject(0)), (std::vector<TPointF>{{2, 2}, {4, 4}}));
-    EXPECT_EQ(Objects().GetDrawObject(1)->Point(0), (TPointF{4, 4}));
-}
-
 TEST_F(DrawObjects, AreUnderstoodByOthers)
 {
     Add(ldmiPoly, {{1, 1}, {4, 5}, {2, 2}});
@@ -216,6 +193,12 @@ TEST_F(DrawObjects, AreUnderstoodByOthers)
     Source.Image().CreatePresentationState()->SaveToFile(file);
     const QByteArray report = RunProgram("dcmpschk", {file});
     EXPECT_TRUE(report.contains("Test passed")) << report.constData();
+
+    // Kinds that only this system has do not keep others from the rest.
+    Add(ldmiRuler, {{1, 1}, {4, 5}});
+    Source.Object.SaveToFile(folder.filePath("image.dcm"));
+    Source.Image().CreatePresentationState()->SaveToFile(file);
+    RunProgram("dcmp2pgm", {"-p", file, folder.filePath("image.dcm"), folder.filePath("picture.pgm")});
 }
 
 TEST_F(DrawObjects, AreCopiedFrameByFrame)

@@ -43,17 +43,16 @@ TDragHit TDicomDrawObject::HitTest(TPoint mouse) const
 {
     constexpr int textReachX = 40, textReachY = 20;
     constexpr double edgeReach = 4;
-    const bool isBox = IsBoxKind(FKind) && GetCount() >= 2;
     if (!CanNotResize) {
         if (IsNear(mouse, ScreenTextPoint(), textReachX, textReachY))
             return {cdsSizePoint, -1};
         for (int i = 0; i < GetCount(); ++i)
             if (IsNear(mouse, ScreenPoint(i), PointReach, PointReach))
                 return {cdsSizePoint, i};
-        for (int i = 0; isBox && i < 2; ++i)
+        for (int i = 0; IsBox() && i < 2; ++i)
             if (IsNear(mouse, ScreenCorner(i, 1 - i), PointReach, PointReach))
                 return {cdsSizePoint1, i};
-        for (int i = 0; isBox && i < 4; ++i)
+        for (int i = 0; IsBox() && i < 4; ++i)
             if (IsNearSegment(mouse, ScreenCorner(Edges[i].X1, Edges[i].Y1),
                               ScreenCorner(Edges[i].X2, Edges[i].Y2), edgeReach))
                 return {cdsSizeLine, i};

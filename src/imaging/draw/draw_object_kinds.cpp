@@ -46,9 +46,9 @@ const TDrawObjectKind &DrawObjectKind(TLeaderMouserInspect kind)
 
 TLeaderMouserInspect KindOfGraphicType(std::string_view graphicType)
 {
-    if (graphicType == Polyline || graphicType == "INTERPOLATED")
+    if (graphicType == Polyline || graphicType == "INTERPOLATED" || graphicType == "POINT")
         return ldmiPoly;
-    if (graphicType == "ELLIPSE")
+    if (graphicType == "ELLIPSE" || graphicType == "CIRCLE")
         return ldmiCycle;
     for (std::size_t i = 0; i < Kinds.size(); ++i)
         if (Kinds[i].GraphicType && !graphicType.empty() && Kinds[i].GraphicType == graphicType)

@@ -127,7 +127,7 @@ void TDicomDrawObjects::CopyFrom(const TDicomDrawObjects &source, int frameIndex
     const int count = source.GetCount(); // the source may be this list
     for (int i = 0; i < count; ++i) {
         const TDicomDrawObject &from = *source.GetDrawObject(i);
-        if (from.RelateFrameIndex != frameIndex || from.Kind() == ldmiSelectRect)
+        if (!from.IsOnFrame(frameIndex) || from.Kind() == ldmiSelectRect)
             continue;
         TDicomDrawObject &copy = Add(from.Kind());
         copy.CalText = from.CalText;

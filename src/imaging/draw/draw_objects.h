@@ -24,6 +24,8 @@ struct TOverlayFont {
     QColor Color = Qt::red;
 };
 
+constexpr int AllFrames = -1;
+
 struct TRegionStatistics {
     double AV = 0, SD = 0; // mean and standard deviation of the pixels' values
     double AR = 0;         // square centimetres
@@ -51,6 +53,12 @@ public:
     void AddPoint(float x, float y); // the first one also places the text
     void ClearPoints();
     int GetCount() const { return static_cast<int>(FPoints.size()); }
+    bool IsBox() const { return IsBoxKind(FKind) && GetCount() == 2; }
+    bool IsEllipse() const { return FKind == ldmiCycle && GetCount() == 4; } // the ends of its axes
+    bool IsOnFrame(int index) const
+    {
+        return index == AllFrames || RelateFrameIndex == AllFrames || RelateFrameIndex == index;
+    }
     TPointF Point(int index) const // 0, 0 when there is none
     {
         return index >= 0 && index < GetCount() ? FPoints[static_cast<std::size_t>(index)] : TPointF();
@@ -147,13 +155,11 @@ public:
     std::function<QString()> OnAskText; // for a new text or arrow
 
     // As graphic annotations of a presentation state. They lie on the pixels that the data
-    // set holds now. Of a state for several images only the items for this one are read.
-    using TFilter = std::function<bool(const TDicomAttributes &item)>;
+    // set holds now. Only what is for the image of that SOP Instance UID is read.
     void SaveAll(TDicomAttributes &state) const;
-    void LoadAll(const TDicomAttributes &state, const TFilter &isForImage = {});
+    void LoadAll(const TDicomAttributes &state, std::string_view imageUID);
 
     // On a target for which the image's UpdateCood was called.
-    static constexpr int AllFrames = -1;
     void DrawAll(TDrawTarget &target, int frameIndex = AllFrames);
 
     TDicomDrawObjectLabelPosition LabelPosition() const { return FLabelPosition; }

@@ -35,7 +35,7 @@ bool TDicomDrawObjects::MouseDown(Qt::MouseButton button, TPoint mouse, int fram
         return false;
     }
     for (const auto &object : FList) {
-        if (object->RelateFrameIndex != frameIndex)
+        if (!object->IsOnFrame(frameIndex))
             continue;
         FDrag = object->HitTest(mouse);
         if (FDrag.State == cdsNone)

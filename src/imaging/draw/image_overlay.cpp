@@ -212,9 +212,20 @@ void TImageOverlay::LoadUserDrawObjectToBitmap(int left, int top, double zoom)
         FImage.UpdateCood(0, 0, 1);
     else
         FImage.UpdateCood(left, top, zoom);
-    FImage.DrawObjects().DrawAll(FTarget);
+    FImage.DrawObjects().DrawAll(FTarget, FImage.CurrentFrame());
     if (FTarget.Kind == dtCanvas)
         DrawMarkedRegions();
+}
+
+void TImageOverlay::DrawMeasureReport(double top, double left)
+{
+    const QColor color = FTarget.Kind == dtCanvas ? Qt::red : Qt::blue;
+    for (const auto &[name, value] : FImage.MeasureReport) {
+        const QString title = name + ':';
+        FTarget.Text(TruncTo(left - FTarget.TextWidth(title)), TruncTo(top), title, color);
+        FTarget.Text(TruncTo(left + 1), TruncTo(top), value, color);
+        top += FTarget.TextHeight();
+    }
 }
 
 void TImageOverlay::DrawMarkedRegions()

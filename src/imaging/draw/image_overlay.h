@@ -17,6 +17,8 @@ public:
     void DrawImageScale(bool right, bool bottom); // rulers; paper also names the sides
     void DrawImagePosition();                     // letters of the patient's sides
     void LoadUserDrawObjectToBitmap(int left, int top, double zoom);
+    // The image's measured values, a line each: the names end where the values begin.
+    void DrawMeasureReport(double top, double left);
 
 private:
     void DrawInformationLabels(bool displayWLLabel);

@@ -46,6 +46,12 @@ void TObjectPainter::DrawWidthMarker() const
     Line({At(0).X, y + 15}, {At(1).X, y + 15}, pen);
 }
 
+void TObjectPainter::Cross(TPoint at) const
+{
+    Line(Moved(at, -HandleSize, 0), Moved(at, HandleSize, 0));
+    Line(Moved(at, 0, -HandleSize), Moved(at, 0, HandleSize));
+}
+
 void TObjectPainter::DrawAngle() const
 {
     if (FObject.GetCount() == 2)
@@ -81,8 +87,7 @@ void TObjectPainter::DrawArrow() const
                  spread = std::atan(FIsCanvas ? 0.25 : 1 / 6.0);
     for (const double angle : {along - spread, along + spread})
         Line(head, Moved(head, TruncTo(length * std::cos(angle)), TruncTo(length * std::sin(angle))));
-    Line(Moved(tail, -HandleSize, 0), Moved(tail, HandleSize, 0));
-    Line(Moved(tail, 0, -HandleSize), Moved(tail, 0, HandleSize));
+    Cross(tail);
     Label(tail, FromAnsi(FObject.UserText));
 }
 
@@ -102,21 +107,41 @@ void TObjectPainter::DrawCircle() const
     Line(last, at(-std::numbers::pi));
 }
 
+// Through the ends of its axes, which may lie at any angle.
+void TObjectPainter::DrawEllipse() const
+{
+    constexpr int corners = 72;
+    const TPoint a = At(0), b = At(1), c = At(2), d = At(3);
+    const auto at = [&](int corner) {
+        const double angle = 2 * std::numbers::pi * corner / corners;
+        const double along = std::cos(angle) / 2, across = std::sin(angle) / 2;
+        return TPoint{RoundTo((a.X + b.X) / 2.0 + along * (b.X - a.X) + across * (d.X - c.X)),
+                      RoundTo((a.Y + b.Y) / 2.0 + along * (b.Y - a.Y) + across * (d.Y - c.Y))};
+    };
+    for (int i = 0; i < corners; ++i)
+        Line(at(i), at(i + 1));
+}
+
+// The letters are as high as the box allows; only other programs write several lines.
 void TObjectPainter::DrawTextBox() const
 {
-    const TPoint corner{Box().Left, Box().Top};
-    const QString text = FromAnsi(FObject.UserText);
-    if (FIsCanvas) {
-        Label(corner, text);
-        return;
-    }
     constexpr int border = 4;
-    if (Box().Height() > border)
+    const QStringList lines = LinesOf(FObject.UserText);
+    const int height = Box().Height() / std::max(1, static_cast<int>(lines.size()));
+    if (!FIsCanvas && height > border)
         FTarget.SetFont(FontByCellHeight(OverlayFontOfSize(FObject.Font, 1).family(),
-                                         std::min(Box().Height(), FTarget.Height) - border));
-    FTarget.Text(corner.X, corner.Y, text, FObject.Font.Color);
-    if (FTarget.Kind != dtBitmap16)
-        FTarget.Text(corner.X + 1, corner.Y + 1, text, Qt::white);
+                                         std::min(height, FTarget.Height) - border));
+    TPoint place{Box().Left, Box().Top};
+    for (const QString &line : lines) {
+        if (FIsCanvas) {
+            Label(place, line);
+        } else {
+            FTarget.Text(place.X, place.Y, line, FObject.Font.Color);
+            if (FTarget.Kind != dtBitmap16)
+                FTarget.Text(place.X + 1, place.Y + 1, line, Qt::white);
+        }
+        place.Y += std::max(height, FTarget.TextHeight());
+    }
     FTarget.SetFont(OverlayFontOfSize(FObject.Font, FFontSize));
 }
 
@@ -204,6 +229,12 @@ void TObjectPainter::DrawFigure()
     switch (kind) {
     case ldmiPoly:
         Polyline(0, count - 1);
+        if (count == 1)
+            Cross(At(0));
+        return;
+    case ldmiCycle:
+        if (FObject.IsEllipse())
+            DrawEllipse();
         return;
     case ldmiPolyonA:
     case ldmiPolyonV:

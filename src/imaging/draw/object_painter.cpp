@@ -9,12 +9,12 @@ namespace {
 
 constexpr int TextGap = 3, TextOffset = 5;
 
+} // namespace
+
 QStringList LinesOf(const std::string &text)
 {
     return FromAnsi(text).replace("\r\n", "\n").split('\n', Qt::SkipEmptyParts);
 }
-
-} // namespace
 
 TObjectPainter::TObjectPainter(const TDicomDrawObject &object, const TDicomImage &image, TDrawTarget &target)
     : FObject(object),
@@ -128,7 +128,7 @@ void TObjectPainter::DrawHandles()
     };
     for (int i = 0; i < count; ++i)
         handle(At(i), FIsCanvas && (i == 0 || i == count - 1) ? QColor(Qt::blue) : FPen.color());
-    if (IsBoxKind(kind)) {
+    if (FObject.IsBox()) {
         handle({At(0).X, At(1).Y}, FPen.color());
         handle({At(1).X, At(0).Y}, FPen.color());
     }
@@ -145,18 +145,15 @@ void TDicomDrawObject::DrawTo(TDrawTarget &target) const
 
 void TDicomDrawObjects::DrawAll(TDrawTarget &target, int frameIndex)
 {
-    const auto isOfFrame = [&](const TDicomDrawObject &object) {
-        return frameIndex == AllFrames || object.RelateFrameIndex == frameIndex;
-    };
     for (int i = 0; i < GetCount(); ++i) {
         TDicomDrawObject &object = *GetDrawObject(i);
-        if (!isOfFrame(object))
+        if (!object.IsOnFrame(frameIndex))
             continue;
         object.TextIndex = FLabelPosition == dlmBottomOfImage ? i + 1
                            : FLabelPosition == dlmTopOfImage  ? -(i + 1)
                                                               : 0;
         object.DrawTo(target);
     }
-    if (FNewDrawObject && isOfFrame(*FNewDrawObject))
+    if (FNewDrawObject && FNewDrawObject->IsOnFrame(frameIndex))
         TObjectPainter(*FNewDrawObject, FOwnImageData, target).DrawHandles();
 }

@@ -12,6 +12,8 @@ inline TPoint Moved(TPoint p, int dx, int dy)
     return {p.X + dx, p.Y + dy};
 }
 
+QStringList LinesOf(const std::string &text);
+
 // Draws one object: its text, then its figure.
 class TObjectPainter {
 public:
@@ -40,6 +42,7 @@ private:
     void DrawLegend() const;
 
     static constexpr int HandleSize = 4;
+    void Cross(TPoint at) const;
     void DrawRuler(int from, int to) const;
     void DrawHeightMarker() const;
     void DrawWidthMarker() const;
@@ -47,6 +50,7 @@ private:
     void DrawCross() const;
     void DrawArrow() const;
     void DrawCircle() const;
+    void DrawEllipse() const;
     void DrawTextBox() const;
     void DrawRectLabel() const;
     void DrawPerpendicular() const;
