@@ -9,6 +9,19 @@ enum TImageCursor : int {
     crCross = 158,
     crPencil = 159,
     crRotate = 160,
+    crDcmZoomMeno = 1778,
+    crDcmZoomPiu,
+    crDcmWindow,
+    crDcmPenna,
+    crDcmRoi,
+    crDcmHand,
+    crDcmHWrite,
+    crDcmMove2,
+    crDcmMoveY,
+    crDcmMove1,
+    crDcmMoveX,
+    crDcmMove,
+    crDcmResize,
 };
 
 // Main thread only.
