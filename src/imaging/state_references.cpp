@@ -22,14 +22,19 @@ const TDicomAttributes *ItemOf(const TDicomAttributes &list, std::uint16_t group
     return sequence ? sequence->GetAttributes(index) : nullptr;
 }
 
+bool NamesImage(const TDicomAttributes &item, std::string_view uid)
+{
+    return ReferenceTo(item, uid);
+}
+
 bool IsForImage(const TDicomAttributes &state, const TDicomAttributes &item, std::string_view uid)
 {
     if (ItemOf(item, 0x0008, 0x1140))
-        return ReferenceTo(item, uid);
+        return NamesImage(item, uid);
     if (!ItemOf(state, 0x0008, 0x1115))
         return true;
     for (int i = 0; const TDicomAttributes *series = ItemOf(state, 0x0008, 0x1115, i); ++i)
-        if (ReferenceTo(*series, uid))
+        if (NamesImage(*series, uid))
             return true;
     return false;
 }

@@ -14,6 +14,7 @@ class TDicomAttributes;
 const TDicomAttributes *ItemOf(const TDicomAttributes &list, std::uint16_t group, std::uint16_t element,
                                int index = 0);
 
+bool NamesImage(const TDicomAttributes &item, std::string_view uid);
 // An item without images of its own is for all images of the state.
 bool IsForImage(const TDicomAttributes &state, const TDicomAttributes &item, std::string_view uid);
 const TDicomAttributes *ItemForImage(const TDicomAttributes &state, std::uint16_t group,

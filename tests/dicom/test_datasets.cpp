@@ -116,6 +116,23 @@ TEST_F(Datasets, ForgetWhatLeaves)
     EXPECT_EQ(List.GerSeries(0), List.GetItemByIndex(0));
 }
 
+TEST_F(Datasets, GetTheStatesThatNameThem)
+{
+    for (int i = 0; i < 3; ++i)
+        Add("A", i);
+    TDicomImage &first = *List.GetItemByIndex(0)->Attributes().ImageData();
+    first.SetWindowCenter(55);
+    first.SetWindowWidth(11);
+    auto state = first.CreatePresentationState();
+    const TDicomAttribute &windows = *state->Attributes().GetItem(0x0028, 0x3110);
+    windows.GetAttributes(0)->Add(0x0008, 0x1140).AddItem().AddVariant(0x0008, 0x1155, "1.2.2");
+    TDicomDatasets states;
+    states.Add(std::move(state));
+    List.SetPresentationSates(states);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(List.GetItemByIndex(i)->Attributes().ImageData()->WindowCenter() == 55, i != 1) << i;
+}
+
 TEST_F(Datasets, PrintIntoTheCellsThatAreLeft)
 {
     Add("A", 1);

@@ -39,6 +39,10 @@ TEST_F(PresentationStates, BringTheViewBack)
     image.SetViewerZoom(2.5);
     image.OffsetX = 12.7;
     image.OffsetY = -3.9;
+    TDicomDrawObject &note = image.DrawObjects().Add(ldmiText);
+    note.AddPoint(1, 1);
+    note.AddPoint(6, 3);
+    note.UserText = "\xCA\xE8\xF1\xF2\xE0"; // code page 1251
     image.SavePresentationSate();
     image.SetWindowCenter(1);
     image.SavePresentationSate(); // only the first one counts
@@ -55,7 +59,16 @@ TEST_F(PresentationStates, BringTheViewBack)
     EXPECT_EQ(again.OffsetY, -3);
     EXPECT_DOUBLE_EQ(again.PixelSpacingX(), 0.025);
     EXPECT_EQ(read.Attributes().GetItem(0x0028, 0x0030)->GetAsFloat(0), 0.5); // still millimetres
-    EXPECT_EQ(read.Attributes().GetItem(0x2813, 0x2000)->GetCount(), 2);
+    const TDicomAttribute &states = *read.Attributes().GetItem(0x2813, 0x2000);
+    EXPECT_EQ(states.GetCount(), 2);
+    EXPECT_EQ(read.Attributes().ImageData()->DrawObjects().GetDrawObject(0)->UserText, note.UserText);
+    EXPECT_EQ(states.GetAttributes(0)
+                  ->GetItem(0x0070, 0x0001)
+                  ->GetAttributes(0)
+                  ->GetItem(0x0070, 0x0008)
+                  ->GetAttributes(0)
+                  ->GetString(0x0070, 0x0006),
+              "\xBA\xD8\xE1\xE2\xD0"); // as the state says
 
     read.Attributes().RemoveImageData();
     read.Attributes().GetItem(0x2813, 0x2000)->GetAttributes(0)->AddVariant(0x0008, 0x0060, "CT");

@@ -1,6 +1,7 @@
 #include "dicom/object_list/datasets.h"
 
 #include "imaging/dicom_image.h"
+#include "imaging/state_references.h"
 
 #include <algorithm>
 
@@ -269,20 +270,20 @@ void TDicomDatasets::SaveAsRawFile(std::string_view seriesUID, const QString &pr
 
 void TDicomDatasets::SetPresentationSates(const TDicomDatasets &states)
 {
-    const auto firstItem = [](const TDicomAttributes *list, std::uint16_t group, std::uint16_t element) {
-        const TDicomAttribute *sequence = list ? list->GetItem(group, element) : nullptr;
-        return sequence ? sequence->GetAttributes(0) : nullptr;
+    const auto isFor = [](const TDicomAttributes &state, const std::string &uid) {
+        for (int i = 0; const TDicomAttributes *window = ItemOf(state, 0x0028, 0x3110, i); ++i)
+            if (NamesImage(*window, uid))
+                return true;
+        return false;
     };
     for (TDicomDataset *dataset : Shown()) {
         TDicomImage *image = dataset->Attributes().ImageData();
-        for (const TDicomDataset *state : states.Shown()) {
-            const TDicomAttributes *named =
-                firstItem(firstItem(&state->Attributes(), 0x0028, 0x3110), 0x0008, 0x1140);
-            if (image && named && named->GetString(0x0008, 0x1155) == dataset->ImageUID()) {
-                image->SetPresentationSate(state->Attributes());
-                break;
-            }
-        }
+        const std::vector<TDicomDataset *> all = states.Shown();
+        const auto state = std::ranges::find_if(all, [&](const TDicomDataset *candidate) {
+            return image && isFor(candidate->Attributes(), dataset->ImageUID());
+        });
+        if (state != all.end())
+            image->SetPresentationSate((*state)->Attributes());
     }
 }
 
