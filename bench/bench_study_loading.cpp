@@ -49,7 +49,7 @@ public:
     void LoadStarted(ThxThreadMessageDlg &, const TLoadDBStudyList &) override {}
     void LoadFinished(ThxThreadMessageDlg &, const TLoadDBStudyList &) override {}
     void StudyStarted(ThxThreadMessageDlg &, const IProtocolItem &, int) override {}
-    void StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &) override {}
+    void StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &, bool) override {}
     TErrorAction ShowLoadError(ThxThreadMessageDlg &, const QString &, TliErrorCode) override
     {
         return eaAbort;

@@ -8,8 +8,6 @@
 #include <QFile>
 #include <QScopeGuard>
 
-#include <utility>
-
 namespace {
 
 // Runs with the image's lock held: what the user changes afterwards counts as not saved.
@@ -57,13 +55,18 @@ void TImageSaver::Begin(const IIsobr &image)
     FProgress = {.Image = image, .OldID = image->IsobrDBID()};
 }
 
-void TImageSaver::Save()
+void TImageSaver::TakeStudy()
 {
     const IProtocolItem study = FProgress.Image->Protocol();
-    if (!FStudy || FStudy->Study() != study) {
+    if (!FStudy || FStudy->Study() != study || FStudy->Finished()) {
         FinishStudy();
         FStudy.emplace(FRISDatabase, study);
     }
+}
+
+void TImageSaver::Save()
+{
+    TakeStudy();
     if (FProgress.Image->IsSavedBD() && !FProgress.Known)
         SaveProperties();
     else
@@ -80,6 +83,15 @@ void TImageSaver::FinishStudy()
         OnStudySaved({data.ProtocolType, data.NumberKartProt, data.NumberIsslProt, update.ImageDBVolumes});
     FStudy.reset();
     FStudyVolumes.clear();
+}
+
+void TImageSaver::LetGoOfStudy()
+{
+    try {
+        FinishStudy();
+    } catch (const std::exception &) {
+        // The study is free; the host is told when the next one is finished.
+    }
 }
 
 void TImageSaver::SaveProperties()
@@ -136,12 +148,15 @@ void TImageSaver::WriteToVolume()
     FProgress.Stored = FVolumes.SaveImageToDatabase(FStudy->Study()->GetProtocolIDStr(), params, record);
 }
 
+// In one piece: an entry without its image would stay for ever.
 void TImageSaver::EnterIntoArchive()
 {
+    TDatabaseWork work(*FDicomArchive);
     std::int64_t entry = -1;
     FDicomArchive->InsertImage(*FProgress.Header, FStudy->Study()->GetProtocolIDStr(), entry);
     if (entry >= 0)
         FDicomArchive->UpdateImageDBID(entry, FProgress.Stored->ID.GetIDStr());
+    work.Commit();
     FProgress.InArchive = true;
 }
 
@@ -152,14 +167,19 @@ void TImageSaver::FileLocally()
     image.SetIsobrDBID(FProgress.Stored->ID);
     image.SetIsSavedBD(true);
     FProgress.Known = true;
-    FStudy->Study()->LocalDB().SaveImageToLocalDBFromTempDB(image, FProgress.OldID);
+    try {
+        FStudy->Study()->LocalDB().SaveImageToLocalDBFromTempDB(image, FProgress.OldID);
+    } catch (...) {
+        FStudy->LocalDBLacksImages();
+        throw;
+    }
 }
 
 void TImageSaver::GiveUp()
 {
-    const TProgress progress = std::exchange(FProgress, {});
-    if (progress.Known)
-        FStudy->LocalDBLacksImages();
-    else if (progress.Stored)
-        TdtbSaveImagesFB::DeleteSavedImage(*progress.Stored);
+    if (FProgress.Stored && !FProgress.Known) {
+        TdtbSaveImagesFB::DeleteSavedImage(*FProgress.Stored);
+        TakeStudy(); // somebody may have loaded the image meanwhile
+    }
+    FProgress = {};
 }

@@ -23,6 +23,8 @@ public:
     void Begin(const IIsobr &image);
     void Save();
     void GiveUp(); // instead of another Save: takes back what was stored of an unsaved image
+    // Others can open the study until the next Save, which waits for them.
+    void LetGoOfStudy();
 
     // Tells the host that the images of the last study have changed, and releases it. Save does it
     // when the next study's turn comes. OnStudySaved hears of it.
@@ -30,6 +32,7 @@ public:
     std::function<void(const TMessageDataSetImageDBVolumes &)> OnStudySaved;
 
 private:
+    void TakeStudy();
     void SaveProperties();
     void SaveNewImage();
     void WriteToVolume();

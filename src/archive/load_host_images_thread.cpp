@@ -31,7 +31,7 @@ void TLoadHostImagesThread::LoadStudy(const TProtocolLoadDB_ID &id)
         TImagesLoader(*this).LoadImages(id);
     });
     if (FStudy)
-        FOwner.StudyLoaded(*this, FStudy);
+        FOwner.StudyLoaded(*this, FStudy, FAllFound);
 }
 
 void TLoadHostImagesThread::StudyStarted(const std::shared_ptr<TProtocolItem> &study, int imageCount)
@@ -42,6 +42,7 @@ void TLoadHostImagesThread::StudyStarted(const std::shared_ptr<TProtocolItem> &s
 
 void TLoadHostImagesThread::ShowLoadError(const QString &text)
 {
+    FAllFound = false;
     hxMessageDlg(text, mtError, {mbOK});
 }
 
@@ -58,4 +59,5 @@ void TLoadHostImagesThread::ResetLoadedImages()
     if (!FStudyImages.empty())
         FOwner.ForgetImages(*this, FStudyImages);
     FStudyImages.clear();
+    FAllFound = true;
 }

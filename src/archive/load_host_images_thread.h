@@ -32,4 +32,5 @@ private:
     const std::function<QString(int)> FGetDatabaseName;
     std::shared_ptr<TProtocolItem> FStudy; // under way
     std::vector<std::shared_ptr<TIsobr>> FStudyImages;
+    bool FAllFound = true;
 };

@@ -153,7 +153,7 @@ void TLoadImagesThreadKZIV::LoadStudy(const TStudyLoadDBData &data)
                     } catch (const std::exception &) {
                         // The images are there; only a later opening has to read them anew.
                     }
-                    FOwner.StudyLoaded(*this, study);
+                    FOwner.StudyLoaded(*this, study, true);
                 });
 }
 

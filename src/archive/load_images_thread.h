@@ -23,7 +23,9 @@ public:
     virtual void LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) = 0;
     virtual void StudyStarted(ThxThreadMessageDlg &thread, const std::shared_ptr<TProtocolItem> &study,
                               int imageCount) = 0;
-    virtual void StudyLoaded(ThxThreadMessageDlg &thread, const std::shared_ptr<TProtocolItem> &study) = 0;
+    // allFound: false when the study may have more images than StudyStarted counted.
+    virtual void StudyLoaded(ThxThreadMessageDlg &thread, const std::shared_ptr<TProtocolItem> &study,
+                             bool allFound) = 0;
     // eaRetry tries again, eaIgnore goes on without the image or study, eaAbort ends the load.
     virtual TErrorAction ShowLoadError(ThxThreadMessageDlg &thread, const QString &text,
                                        TliErrorCode code) = 0;

@@ -13,8 +13,16 @@
 
 namespace {
 
-// The user chooses the root, so it may hold other folders: those of studies are known by
-// their names, as GetLocalDBProtocolPath makes them.
+const QDir::Filters AllEntries = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+
+QStringList StudyFiles(const QDir &folder)
+{
+    return folder.entryList({"protocol.dat", "images.dat", "images.idx", "images.tmp", "lock", "*.hxi?"},
+                            QDir::Files | QDir::Hidden);
+}
+
+// The user chooses the root, so it may hold other folders. Those of studies have names as
+// GetLocalDBProtocolPath makes them, like some dates, and nothing but a study's files.
 QStringList StudyFolders()
 {
     static const QRegularExpression studyName("^-?\\d+(\\.-?\\d+){2,3}$");
@@ -22,8 +30,10 @@ QStringList StudyFolders()
     QStringList folders;
     for (const QString &name :
          root.entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot | QDir::NoSymLinks))
-        if (studyName.match(name).hasMatch())
-            folders.append(root.filePath(name));
+        if (const QDir folder(root.filePath(name));
+            studyName.match(name).hasMatch()
+            && folder.entryList(AllEntries).size() == StudyFiles(folder).size())
+            folders.append(folder.path());
     return folders;
 }
 
@@ -34,10 +44,9 @@ void DeleteLocalDBFolder(const QString &folder)
     if (!QFileInfo(folder).isDir() || !lock.TryLock(folder + "/lock", TLockKind::Exclusive)
         || !images.TryLock(folder + "/images.dat", TLockKind::Exclusive))
         return;
-    const QDir files(folder);
-    for (const QString &name : files.entryList(QDir::Files | QDir::Hidden | QDir::System))
+    for (const QString &name : StudyFiles(folder))
         if (name != "lock")
-            QFile::remove(files.filePath(name));
+            QFile::remove(folder + '/' + name);
     QFile::remove(folder + "/lock");
     QDir().rmdir(folder);
 }

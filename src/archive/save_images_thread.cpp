@@ -47,31 +47,37 @@ bool TSaveImageDBThread::SaveImages(TImageSaver &saver)
 
 bool TSaveImageDBThread::SaveImage(TImageSaver &saver)
 {
-    while (!MustStop()) {
+    while (!MustStop(saver)) {
         try {
             saver.Save();
             return true;
         } catch (const ECancelled &) {
             // The user wants to stop, or the program ends.
         } catch (const std::exception &) {
-            if (hxMessageDlg("Ошибка записи изображений в базу данных.\r\n" + CurrentExceptionText()
-                                 + "\r\nПовторить?",
-                             mtError, {mbYes, mbCancel})
-                != mrYes)
+            if (!Confirmed(saver,
+                           "Ошибка записи изображений в базу данных.\r\n" + CurrentExceptionText()
+                               + "\r\nПовторить?",
+                           mtError))
                 return false;
         }
     }
     return false;
 }
 
-bool TSaveImageDBThread::MustStop()
+// The user may be away, and others need the study.
+bool TSaveImageDBThread::Confirmed(TImageSaver &saver, const QString &question, TMsgDlgType kind)
+{
+    saver.LetGoOfStudy();
+    return hxMessageDlg(question, kind, {mbYes, mbCancel}) == mrYes;
+}
+
+bool TSaveImageDBThread::MustStop(TImageSaver &saver)
 {
     if (Terminated())
         return true;
     if (!FStoped)
         return false;
-    if (hxMessageDlg("Прервать запись изображений в базу данных?", mtConfirmation, {mbYes, mbCancel})
-        == mrYes)
+    if (Confirmed(saver, "Прервать запись изображений в базу данных?", mtConfirmation))
         return true;
     FStoped = false;
     return false;

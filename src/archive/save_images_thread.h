@@ -22,7 +22,8 @@ protected:
 private:
     bool SaveImages(TImageSaver &saver);
     bool SaveImage(TImageSaver &saver);
-    bool MustStop();
+    bool MustStop(TImageSaver &saver);
+    bool Confirmed(TImageSaver &saver, const QString &question, TMsgDlgType kind);
 
     const std::vector<IIsobr> FImagesList;
     const TSaveImagesDatabases FDatabases;

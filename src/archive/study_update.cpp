@@ -26,7 +26,16 @@ TStudyUpdate::TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study
         {data.DatabaseID, data.NumberKartProt, data.NumberIsslProt, data.ProtocolType});
     study->LocalDB().LockDatabase();
     FLocked = true;
-    FLocalDBCurrent = known.ImageDBFilesList.empty() || study->LocalDB().IsCurrent(known.DateTimeImgUpdate);
+    try {
+        FLocalDBCurrent =
+            known.ImageDBFilesList.empty() || study->LocalDB().IsCurrent(known.DateTimeImgUpdate);
+        risDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
+                                                    data.NumberIsslProt);
+        study->LocalDB().SetProtocolDateTimeUpdated(0);
+    } catch (...) {
+        UnlockLocalDB();
+        throw;
+    }
 }
 
 void TStudyUpdate::UnlockLocalDB()
@@ -38,9 +47,10 @@ void TStudyUpdate::UnlockLocalDB()
 TDatabaseRIS::TImagesUpdate TStudyUpdate::Finish()
 {
     const auto unlock = qScopeGuard([this] { UnlockLocalDB(); });
+    const bool isCurrent = std::exchange(FLocalDBCurrent, false); // others may change it before another try
     const TImagesProtocolData2 &data = FStudy->ProtocolData();
     const auto update = FRISDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
                                                                      data.NumberIsslProt);
-    FStudy->LocalDB().SetProtocolDateTimeUpdated(FLocalDBCurrent ? update.DateTime : 0);
+    FStudy->LocalDB().SetProtocolDateTimeUpdated(isCurrent ? update.DateTime : 0);
     return update;
 }

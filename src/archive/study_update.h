@@ -4,6 +4,8 @@
 #include "image_model/image/isobr.h"
 
 // Holds a study while its stored images change: nobody else fills or reads its local database.
+// From the start all older copies of the study count as outdated, here and on other workstations,
+// so that it does no harm when the program ends before Finish.
 class TStudyUpdate {
 public:
     TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study);
@@ -17,6 +19,7 @@ public:
     // Tells the host that the images have changed, and lets go of the study even when that fails.
     // It can be tried again.
     TDatabaseRIS::TImagesUpdate Finish();
+    bool Finished() const { return !FLocked; }
 
 private:
     void UnlockLocalDB();

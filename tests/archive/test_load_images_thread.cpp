@@ -28,7 +28,7 @@ public:
     {
         Add("study " + std::to_string(count));
     }
-    void StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &) override { Add("loaded"); }
+    void StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &, bool) override { Add("loaded"); }
     TErrorAction ShowLoadError(ThxThreadMessageDlg &, const QString &text, TliErrorCode) override
     {
         Add("error");

@@ -58,8 +58,9 @@ TEST_F(LocalImagesCleanup, WhatIsNoStudyOrInUseStays)
 {
     QTemporaryDir elsewhere;
     QFile(elsewhere.filePath("letter.doc")).open(QFile::WriteOnly);
-    for (const char *name : {"Temp", "Documents", "2020", "1.2", ".git"})
+    for (const char *name : {"Temp", "Documents", "2020", "1.2", ".git", "1.12.2020"})
         ASSERT_TRUE(QDir(Folder.path()).mkpath(name));
+    QFile(Folder.filePath("1.12.2020/photo.jpg")).open(QFile::WriteOnly);
     QFile(Folder.filePath("1.2.3")).open(QFile::WriteOnly);
     QFile::link(elsewhere.path(), Folder.filePath("1.8.7"));
     MakeFolder("2.1.1.7", 1000);
@@ -69,8 +70,9 @@ TEST_F(LocalImagesCleanup, WhatIsNoStudyOrInUseStays)
     const auto unlock = qScopeGuard([&] { loading.UnLockDatabase(); });
     for (const TClearMode mode : {cmDate, cmHalf, cmDeleteAll})
         Clear(mode);
-    EXPECT_EQ(Left(), ".git 1.2 1.2.3 1.8.7 2.1.5.7 2.1.6.7 2020 Documents Temp");
+    EXPECT_EQ(Left(), ".git 1.12.2020 1.2 1.2.3 1.8.7 2.1.5.7 2.1.6.7 2020 Documents Temp");
     EXPECT_TRUE(QFile::exists(elsewhere.filePath("letter.doc")));
+    EXPECT_EQ(QDir(Folder.filePath("1.12.2020")).entryList(QDir::Files), QStringList("photo.jpg"));
 }
 
 TEST_F(LocalImagesCleanup, ListsWhatCanBeDeleted)

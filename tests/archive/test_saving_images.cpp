@@ -81,7 +81,11 @@ protected:
         wait();
         const auto thread = std::make_shared<TSaveImageDBThread>(
             std::move(images), TSaveImagesDatabases{Host.FileName(), Archive.FileName()});
-        thread->OnImage = [&] { ++Steps; };
+        thread->OnImage = [&] {
+            ++Steps;
+            if (BeforeImage)
+                BeforeImage();
+        };
         thread->OnFinished = [&](bool allSaved) { AllSaved = allSaved; };
         thread->Start();
         thread->WaitFor();
@@ -96,9 +100,10 @@ protected:
 
     const TShortRetries ShortRetries;
     const TOpenDatabase Properties{ImagePropertiesTables},
-        Archive{DicomArchiveTables + FailingOn("before insert on IMAGES")};
+        Archive{DicomArchiveTables
+                + FailingOn("before insert or update on IMAGES", "ID = iif(inserting, 1, 2)")};
     TListener Listener;
-    std::function<void()> BeforeAnswer;
+    std::function<void()> BeforeAnswer, BeforeImage;
     int Steps = 0;
     bool AllSaved = false;
 };
@@ -165,11 +170,17 @@ TEST_F(SavingImages, FailureLeavesWhatTheUserWasTold)
     const IProtocolItem study = StudyOf(5);
     const IIsobr image = NewImage(study, 1);
     const auto pixels = PixelsOf(*image);
-    const std::initializer_list<std::pair<const char *, const TOpenDatabase &>> steps = {
-        {"volume", Volume}, {"list of volumes", Host}, {"archive", Archive}};
-    for (const auto &[name, database] : steps) {
+    const struct {
+        const char *Name;
+        const TOpenDatabase &Database;
+        int Failure;
+    } steps[] = {{"volume", Volume, 1},
+                 {"list of volumes", Host, 1},
+                 {"archive", Archive, 1},
+                 {"link from the archive", Archive, 2}};
+    for (const auto &[name, database, failure] : steps) {
         SCOPED_TRACE(name);
-        Ask(database, "insert into FAILURES values (1)");
+        Ask(database, QString("insert into FAILURES values (%1)").arg(failure));
         const QString asked = Save({image, image}, {"Cancel"});
         EXPECT_TRUE(asked.startsWith("Ошибка записи изображений в базу данных.")
                     && asked.contains("refused by the test") && asked.endsWith("Повторить?|"))
@@ -181,10 +192,14 @@ TEST_F(SavingImages, FailureLeavesWhatTheUserWasTold)
         Ask(database, "delete from FAILURES");
         Ask(Host, "update PROTOCOL set NUMBERDISKISOBR = null");
     }
-    for (const auto &[name, database] : steps)
-        Ask(database, "insert into FAILURES values (1)");
-    BeforeAnswer = [&, next = steps.begin()]() mutable { Ask((next++)->second, "delete from FAILURES"); };
-    Save({image}, {"Yes", "Yes", "Yes"});
+    for (const auto &[name, database, failure] : steps)
+        Ask(database, QString("insert into FAILURES values (%1)").arg(failure));
+    BeforeAnswer = [&, next = std::begin(steps)]() mutable {
+        const auto &[name, database, failure] = *next++;
+        Ask(database, QString("delete from FAILURES where ID = %1").arg(failure));
+        StudyOf(5); // others can open the study while the user thinks
+    };
+    Save({image}, {"Yes", "Yes", "Yes", "Yes"});
     EXPECT_TRUE(AllSaved && image->IsSavedBD());
     EXPECT_EQ(Rows(), "1 1 1");
     study->LocalDB().LockDatabase(); // the run has let go of it
@@ -198,12 +213,33 @@ TEST_F(SavingImages, LocalCopyThatLacksImagesIsNotTakenForTheStudy)
     Save({NewImage(study, 1)});
     EXPECT_FALSE(study->LocalDB().IsCurrent(1));
 
-    Ask(Host, "insert into FAILURES values (2)");
-    const QString asked = Save({NewImage(study, 2)}, {"OK"});
+    BeforeImage = [&] {
+        if (Steps == 3)
+            Ask(Host, "insert into FAILURES values (2)");
+    };
+    const QString asked = Save({NewImage(study, 2), NewImage(study, 3)}, {"OK"});
     EXPECT_TRUE(asked.startsWith("Ошибка потока записи изображений в базу данных.")) << asked.toStdString();
     EXPECT_TRUE(AllSaved);
     study->LocalDB().LockDatabase();
     study->LocalDB().UnLockDatabase();
+}
+
+// Neither this workstation nor another may go on with a copy from before.
+TEST_F(SavingImages, ProgramThatEndsHalfwayOutdatesAllCopies)
+{
+    const IProtocolItem study = StudyOf(5);
+    Save({NewImage(study, 1)});
+    TDatabaseRIS host(Host.FileName());
+    const auto changed = [&] {
+        return host.GetLoadImagesProtocolData({-1, 5, 7, ptDiagnost}).DateTimeImgUpdate;
+    };
+    const TDateTime before = changed();
+    ASSERT_TRUE(study->LocalDB().IsCurrent(before));
+    {
+        const TStudyUpdate neverFinished(host, study);
+    }
+    EXPECT_GT(changed(), before);
+    EXPECT_FALSE(study->LocalDB().IsCurrent(before));
 }
 
 TEST_F(SavingImages, DeletedImagesAreGoneEverywhere)

@@ -65,7 +65,7 @@ inline const char HostTables[] = R"(
         select coalesce(NUMBERDISKISOBR, '') from PROTOCOL where NUMBERKART = :NK and NUMBERISSL = :NI
             into VOLUMES;
         if (position(';' || VOLUME || ';', ';' || VOLUMES || ';') = 0) then begin
-            VOLUMES = VOLUMES || iif(VOLUMES = '', '', ';') || VOLUME;
+            VOLUMES = trim(VOLUMES || iif(VOLUMES = '', '', ';') || VOLUME);
             update PROTOCOL set NUMBERDISKISOBR = :VOLUMES where NUMBERKART = :NK and NUMBERISSL = :NI;
         end
         suspend;

@@ -2,6 +2,7 @@
 #include "foundation/settings_file.h"
 #include "image_model/image/mammography.h"
 #include "platform/files/paths.h"
+#include "support/image_databases.h"
 #include "support/test_host.h"
 #include "viewer/module/data_module.h"
 
@@ -65,6 +66,26 @@ TEST(DataModule, TellsTheHostsDatabaseOfConsultations)
     TdtmAnalisIMG(host).UpDateProtocolStatusConsultation(5, 7, ptDiagnost, 2);
     EXPECT_EQ(host->Database.RunSQL("select NUMBERISSL from PROTOCOL where STATUSCONSULT = 2;").trimmed(),
               "7");
+}
+
+// The same numbers are another patient in each database.
+TEST(DataModule, DeletesAProtocolInTheDatabaseThatIsNamed)
+{
+    const QString images = "insert into IMAGES (ID, PROTOCOL_ID) values (1, '1.5.7');";
+    const TTestDatabase ownVolume(VolumeTables(1) + images), otherVolume(VolumeTables(1) + images);
+    const auto current = [](const TTestDatabase &volume) {
+        return QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);").arg(volume.FileName());
+    };
+    const TTestDatabase other(HostTables + current(otherVolume));
+    const auto host = std::make_shared<TTestHost>(current(ownVolume));
+    host->RISDatabases[3] = other.FileName();
+    const TdtmAnalisIMG module(host);
+    module.DeleteProtocolImages(3, "1", ptDiagnost, 5, 7);
+    EXPECT_ANY_THROW(module.DeleteProtocolImages(4, "1", ptDiagnost, 5, 7));
+    EXPECT_EQ(ownVolume.RunSQL("select ID from IMAGES;"), "1");
+    EXPECT_EQ(otherVolume.RunSQL("select ID from IMAGES;"), "");
+    module.DeleteProtocolImages(-1, "1", ptDiagnost, 5, 7);
+    EXPECT_EQ(ownVolume.RunSQL("select ID from IMAGES;"), "");
 }
 
 TEST(DataModule, TakesSettingsFromTheHostsFile)

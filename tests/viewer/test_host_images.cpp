@@ -1,5 +1,6 @@
 #include "archive/databases/database_ris.h"
 #include "archive/databases/image_volume_writer.h"
+#include "support/dialog_answers.h"
 #include "support/image_databases.h"
 #include "support/study_images.h"
 #include "support/test_host.h"
@@ -36,6 +37,7 @@ protected:
         window.show();
         EXPECT_TRUE(QTest::qWaitFor([&] { return !window.Frame().IsLoading(); }, 30000));
         QCoreApplication::processEvents();
+        Notice = NoticeOf(window.Frame());
         QString shown;
         for (const IIsobr &image : window.Frame().Images().Images())
             shown += QString("%1 %2;")
@@ -52,6 +54,7 @@ protected:
         insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (1, 5, 7, '1');
         insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (2, 6, 7, '1');)");
     std::optional<TdtmAnalisIMG> DataModule;
+    QString Notice;
 };
 
 } // namespace
@@ -63,6 +66,15 @@ TEST_F(HostImages, WindowShowsWhatTheHostLists)
         EXPECT_EQ(Shown({{-1, 5, 7, ptDiagnost}}), "Иванова Анна 1;Иванова Анна 2;") << from;
     EXPECT_EQ(Shown({{-1, 6, 7, ptDiagnost}, {-1, 5, 7, ptDiagnost}}),
               "Петров Илья 3;Иванова Анна 1;Иванова Анна 2;");
+}
+
+TEST_F(HostImages, WindowGoesOnSayingThatAVolumeIsMissing)
+{
+    Host->Database.RunSQL("insert into DISK_IMG values ('2', '/no/such/volume.fdb', 2, null, null);"
+                          "update PROTOCOL set NUMBERDISKISOBR = '1;2' where NUMBERKART = 5;");
+    WhenAsked([](QWidget &error) { Click(error, "OK"); });
+    EXPECT_EQ(Shown({{-1, 5, 7, ptDiagnost}}), "Иванова Анна 1;Иванова Анна 2;");
+    EXPECT_TRUE(Notice.contains("Иванова Анна: часть изображений недоступна")) << Notice.toStdString();
 }
 
 TEST_F(HostImages, ProtocolIsThatOfTheImageInFront)

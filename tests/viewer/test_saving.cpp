@@ -92,11 +92,14 @@ TEST_F(SavingWindow, ClosesWhenAllIsSaved)
     EXPECT_EQ(question, "Изображение № 1/1 не сохранено в базе данных. Сохранить?");
     EXPECT_TRUE(Window->isVisible());
 
-    WhenAsked([](QWidget &dialog) { Click(dialog, "All"); });
+    WhenAsked([](QWidget &first) {
+        WhenAsked([](QWidget &dialog) { Click(dialog, "All"); });
+        Click(first, "No"); // holds for this image
+    });
     Window->close();
     EXPECT_FALSE(Window->isVisible());
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }, 60000));
-    EXPECT_EQ(SavedImages(), 2);
+    EXPECT_EQ(Volume.RunSQL("select IMAGE_NUMBER from IMAGES;").trimmed(), "2");
 }
 
 TEST_F(SavingWindow, ComesBackWithItsImagesWhenSavingFails)

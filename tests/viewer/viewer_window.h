@@ -11,6 +11,13 @@
 
 #include <gtest/gtest.h>
 
+// What the window goes on to say about images that are missing.
+inline QString NoticeOf(const TframeAnalisIsobr &frame)
+{
+    const auto *notice = frame.findChild<QLabel *>("LeftOut");
+    return notice->isHidden() ? QString() : notice->text();
+}
+
 // A viewer over a made-up study package.
 class ViewerWindow : public testing::Test {
 protected:
@@ -34,13 +41,7 @@ protected:
         QCoreApplication::processEvents();
     }
 
-    // What the window goes on to say about images that are missing.
-    QString Notice() const
-    {
-        const auto *notice = Frame().findChild<QLabel *>("LeftOut");
-        return notice->isHidden() ? QString() : notice->text();
-    }
-
+    QString Notice() const { return NoticeOf(Frame()); }
     TframeAnalisIsobr &Frame() const { return Window->Frame(); }
     TPanelImage &Panel() const { return *Frame().ImagesPanel().ActivePanel(); }
     TImageView &View() const { return *Panel().ActiveImage(); }

@@ -17,12 +17,14 @@ void TLoadReport::StudyStarted(const IProtocolItem &study, int imageCount)
     FStarted.insert(study->SerialNumber());
 }
 
-void TLoadReport::StudyLoaded(const IProtocolItem &study)
+void TLoadReport::StudyLoaded(const IProtocolItem &study, bool allFound)
 {
+    const QString name = StudyName(ShownPatientName(study), study->ProtocolData().DateTimeIssl);
     if (FMissing > 0)
         FIncomplete += QString("%1: загружено изображений %2 из %3")
-                           .arg(StudyName(ShownPatientName(study), study->ProtocolData().DateTimeIssl),
-                                QString::number(FCount - FMissing), QString::number(FCount));
+                           .arg(name, QString::number(FCount - FMissing), QString::number(FCount));
+    else if (!allFound)
+        FIncomplete += QString("%1: часть изображений недоступна").arg(name);
     FMissing = 0;
 }
 

@@ -9,7 +9,7 @@ class TLoadReport {
 public:
     void StudyStarted(const IProtocolItem &study, int imageCount);
     void ImageLoaded() { --FMissing; }
-    void StudyLoaded(const IProtocolItem &study);
+    void StudyLoaded(const IProtocolItem &study, bool allFound);
 
     // A line for each study that is not there or not complete.
     QStringList LeftOut(const TLoadDBStudyList &studies) const;

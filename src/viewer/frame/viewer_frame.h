@@ -110,7 +110,7 @@ public:
     void LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) override;
     void LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies) override;
     void StudyStarted(ThxThreadMessageDlg &thread, const IProtocolItem &study, int imageCount) override;
-    void StudyLoaded(ThxThreadMessageDlg &thread, const IProtocolItem &study) override;
+    void StudyLoaded(ThxThreadMessageDlg &thread, const IProtocolItem &study, bool allFound) override;
     TErrorAction ShowLoadError(ThxThreadMessageDlg &thread, const QString &text, TliErrorCode code) override;
     int AddImage(ThxThreadMessageDlg &thread, const IIsobr &image) override;
     void ForgetImages(ThxThreadMessageDlg &thread, const std::vector<IIsobr> &images) override;

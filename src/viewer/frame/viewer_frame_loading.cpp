@@ -133,9 +133,9 @@ void TframeAnalisIsobr::StudyStarted(ThxThreadMessageDlg &thread, const IProtoco
     });
 }
 
-void TframeAnalisIsobr::StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &study)
+void TframeAnalisIsobr::StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &study, bool allFound)
 {
-    FLoadReport.StudyLoaded(study);
+    FLoadReport.StudyLoaded(study, allFound);
 }
 
 // Behind the last image, which is under way to the main thread by the same queue.

@@ -5,10 +5,13 @@
 
 namespace {
 
+// The host speaks of its own database. The same numbers in another one are another patient.
 bool IsProtocol(const IProtocolItem &study, const TProtocolID &id)
 {
-    return study && study->ProtocolData().NumberKartProt == id.CardID
-           && study->ProtocolData().NumberIsslProt == id.ProtocolID;
+    if (!study)
+        return false;
+    const TImagesProtocolData2 &data = study->ProtocolData();
+    return data.DatabaseID <= 0 && data.NumberKartProt == id.CardID && data.NumberIsslProt == id.ProtocolID;
 }
 
 } // namespace
@@ -76,7 +79,6 @@ void TframeAnalisIsobr::OverlayMessage(int event, const IIsobr &image)
     }
 }
 
-// The same numbers in another database are another patient.
 bool TframeAnalisIsobr::ShowsProtocols(const TImagesProtocolIDList &protocols) const
 {
     return !protocols.empty() && protocols == FProtocolIsslDataList;

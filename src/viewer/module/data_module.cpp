@@ -192,9 +192,20 @@ void TdtmAnalisIMG::UpDateProtocolStatusConsultation(int cardID, int protocolID,
 void TdtmAnalisIMG::DeleteProtocolImages(int databaseID, const QString &imageDBVolumes, TProtocolType type,
                                          int cardID, int protocolID) const
 {
-    if (HasHost())
-        ::DeleteProtocolImages(*dtbIBKartProtocol(), FPacsDatabaseName,
-                               {databaseID, cardID, protocolID, type}, imageDBVolumes);
+    if (!HasHost())
+        return;
+    const TProtocolLoadDB_ID protocol{databaseID, cardID, protocolID, type};
+    if (databaseID == -1) {
+        ::DeleteProtocolImages(*dtbIBKartProtocol(), FPacsDatabaseName, protocol, imageDBVolumes);
+        return;
+    }
+    // Its numbers mean another patient in the host's own.
+    const QString name = GetRISDatabaseNameByID(databaseID);
+    if (name.isEmpty())
+        throw std::runtime_error(
+            QString("База данных с номером %1 неизвестна.").arg(databaseID).toStdString());
+    TDatabaseRIS other(name);
+    ::DeleteProtocolImages(other.Database(), other.GetPACSDatabaseName(), protocol, imageDBVolumes);
 }
 
 void TdtmAnalisIMG::DeleteIsobrFromBD(const std::vector<IIsobr> &images,

@@ -159,18 +159,18 @@ bool TSavingActions::AskWhatToSave(std::vector<IIsobr> &images) const
 {
     std::vector<IIsobr> unsaved = FFrame.Images().Images();
     std::erase_if(unsaved, [](const IIsobr &image) { return !IsUnsaved(image); });
-    for (const IIsobr &image : unsaved) {
+    for (auto image = unsaved.begin(); image != unsaved.end(); ++image) {
         switch (
-            ShowMessageDlg(SaveQuestion(*image), mtConfirmation, {mbYes, mbNo, mbCancel, mbAbort, mbAll})) {
+            ShowMessageDlg(SaveQuestion(**image), mtConfirmation, {mbYes, mbNo, mbCancel, mbAbort, mbAll})) {
         case mrYes:
-            images.push_back(image);
+            images.push_back(*image);
             break;
         case mrNo:
             break;
         case mrAbort:
             return true;
         case mrAll:
-            images = std::move(unsaved);
+            images.insert(images.end(), image, unsaved.end()); // and none that was answered with No
             return true;
         default:
             return false;
