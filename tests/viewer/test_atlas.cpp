@@ -19,6 +19,8 @@
 #include <QTest>
 #include <QToolButton>
 
+#include <numeric>
+
 namespace {
 
 const char Rows[] = R"(
@@ -166,17 +168,27 @@ TEST_F(Atlas, ListsTheStudiesOfTheSelectedSections)
 TEST_F(Atlas, AFailureLeavesASectionToBeReadAgain)
 {
     Host->Database.RunSQL("alter table OBL_ISSL alter NAMEOBLISSL to OTHER;");
-    WhenAsked([](QWidget &dialog) { dialog.close(); });
-    try {
-        Select({"Прочее"});
-    } catch (const std::exception &) {
-    }
-    QApplication::processEvents();
+    EXPECT_ANY_THROW(Select({"Прочее"}));
     EXPECT_EQ(Listed("FIO"), "");
     Host->Database.RunSQL("alter table OBL_ISSL alter OTHER to NAMEOBLISSL;");
     Select({"Опухоли"});
     Select({"Прочее"});
     EXPECT_EQ(Listed("OblIssl"), "|грудь; живот");
+}
+
+TEST(AtlasProtocols, ComeOnceHoweverManySectionsAreShown)
+{
+    const auto host = std::make_shared<TTestHost>(Rows);
+    TAtlasProtocols protocols(&host->Database.Connection, host);
+    std::vector<int> all(1000);
+    std::iota(all.begin(), all.end(), 1);
+    const auto count = [&protocols](const std::vector<int> &sections) {
+        protocols.ShowSections(sections);
+        return protocols.cdsSapros.RecordCount();
+    };
+    EXPECT_EQ(count({3}), 2);
+    EXPECT_EQ(count(all), 4);
+    EXPECT_EQ(count({2, 3}), 3);
 }
 
 TEST_F(Atlas, EachRowShowsItsOwnPatient)

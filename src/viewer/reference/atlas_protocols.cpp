@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int SectionsAtOnce = 500; // a server takes a statement of limited length
+constexpr std::size_t MostSectionsByName = 500; // for more, reading all is faster
 
 // Without the names that the card lacks.
 QString FullNameOf(IKartTableInfo &card)
@@ -89,48 +89,51 @@ void TAtlasProtocols::ShowSections(const std::vector<int> &sections)
     cdsSapros.SetFiltered(true);
     std::vector<int> missing;
     std::ranges::set_difference(FShownSections, FLoadedSections, std::back_inserter(missing));
-    if (missing.empty() || !FOwner)
+    if (missing.empty() || FAllLoaded || !FOwner)
         return;
     const TWaitCursor wait;
-    for (std::size_t first = 0; first < missing.size(); first += SectionsAtOnce) {
-        const std::size_t end = std::min(missing.size(), first + SectionsAtOnce);
-        QStringList ids;
-        for (std::size_t i = first; i < end; ++i)
-            ids += QString::number(missing[i]);
-        LoadSections(ids);
-        FLoadedSections.insert(missing.begin() + static_cast<std::ptrdiff_t>(first),
-                               missing.begin() + static_cast<std::ptrdiff_t>(end));
+    if (missing.size() > MostSectionsByName) {
+        FLoadedSections.clear();
+        cdsSapros.EmptyDataSet();
+        LoadSections({});
+        FAllLoaded = true;
+        return;
     }
+    QStringList ids;
+    for (const int section : missing)
+        ids += QString::number(section);
+    LoadSections("WHERE U.Rasdel_ID in (" + ids.join(',') + ')');
+    FLoadedSections.insert(missing.begin(), missing.end());
 }
 
 // Nothing is kept of sections that could not be read whole.
-void TAtlasProtocols::LoadSections(const QStringList &sections)
+void TAtlasProtocols::LoadSections(const QString &condition)
 {
     const auto card = FOwner->GetKartTableInfo();
     const auto protocols = FOwner->GetProtocolTableInfo();
-    TAreas areas = ReadAreas(sections.join(','));
+    TAreas areas = ReadAreas(condition);
     const QString key = card->KeyFieldName();
     cdsSapros.Open(
         QString("SELECT U.Rasdel_ID,U.Opisanie,K.%1 as NumberKart,%2 as FIO,K.%3 as Pol,K.%4 as DateRoshd,"
                 "K.%5 as DomAdres,P.NumberIssl,P.DateIssl,P.NumberIstoriiBol,P.NumberVidIssl,P.Otdelenie,"
                 "P.Diagnos,P.Sakl,P.Vrath,P.NumberDiskIsobr,P.NumberUser FROM ATLAS_PROTOCOL U "
                 "INNER JOIN %6 P ON U.NumberKart=P.NumberKart AND U.NumberIssl=P.NumberIssl "
-                "INNER JOIN %7 K ON P.NumberKart=K.%1 WHERE U.Rasdel_ID in (%8) ORDER BY U.Rasdel_ID")
+                "INNER JOIN %7 K ON P.NumberKart=K.%1 %8 ORDER BY U.Rasdel_ID")
             .arg(key, FullNameOf(*card), card->SexFieldName(), card->BirthDateFieldName(),
-                 card->AddressFieldName(), protocols->TableName(), card->TableName(), sections.join(',')),
+                 card->AddressFieldName(), protocols->TableName(), card->TableName(), condition),
         {}, nullptr, true);
     FAreas.merge(areas);
 }
 
-TAtlasProtocols::TAreas TAtlasProtocols::ReadAreas(const QString &sections) const
+TAtlasProtocols::TAreas TAtlasProtocols::ReadAreas(const QString &condition) const
 {
     TkivClientDataSet rows;
     rows.Database = FDatabase;
     rows.Open(
         QString("SELECT DISTINCT A.NumberKart,A.NumberIssl,A.NUMBERPP,A.NameOblIssl FROM %1 A "
                 "INNER JOIN ATLAS_PROTOCOL U ON U.NumberKart=A.NumberKart AND U.NumberIssl=A.NumberIssl "
-                "WHERE U.Rasdel_ID in (%2) ORDER BY A.NUMBERPP")
-            .arg(FOwner->GetProtocolTableInfo()->AreaTableName(), sections));
+                "%2 ORDER BY A.NUMBERPP")
+            .arg(FOwner->GetProtocolTableInfo()->AreaTableName(), condition));
     TAreas areas;
     for (; !rows.Eof(); rows.Next()) {
         QString &text = areas[{rows.Fields(0).AsInteger(), rows.Fields(1).AsInteger()}];

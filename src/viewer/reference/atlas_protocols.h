@@ -23,12 +23,13 @@ public:
 private:
     using TAreas = std::map<std::pair<int, int>, QString>; // by card and study
 
-    void LoadSections(const QStringList &sections);
-    TAreas ReadAreas(const QString &sections) const;
+    void LoadSections(const QString &condition);
+    TAreas ReadAreas(const QString &condition) const;
     void CalcFields();
 
     TIBDatabase *const FDatabase;
     const std::shared_ptr<IAtlasImagesOwner> FOwner;
     std::set<int> FLoadedSections, FShownSections;
+    bool FAllLoaded = false;
     TAreas FAreas;
 };

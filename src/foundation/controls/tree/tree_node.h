@@ -55,7 +55,7 @@ public:
     bool HasAsParent(const TkivTreeNode *node) const; // at any distance; true for null
     bool IsVisible() const;                           // all parents are expanded
 
-    bool Selected() const { return isSelected(); }
+    bool Selected() const { return FSelected; }
     void SetSelected(bool value);
     bool Expanded() const { return isExpanded(); }
     void Expand(bool recurse);
@@ -84,4 +84,5 @@ private:
 
     TkivTreeView &FTree;
     std::shared_ptr<void> FData;
+    bool FSelected = false; // Qt's own selection stays empty: it takes minutes for thousands of nodes
 };

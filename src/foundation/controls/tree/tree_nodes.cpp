@@ -118,7 +118,8 @@ void TkivTreeView::DeleteNode(TkivTreeNode *node)
 // A node's last words, its children still below it.
 void TkivTreeView::NodeGoes(TkivTreeNode &node)
 {
-    std::erase(FSelections, &node);
+    if (node.FSelected)
+        std::erase(FSelections, &node);
     for (TkivTreeNode **pointer : {&FShiftAnchor, &FRClickNode, &FDropTarget}) {
         if (*pointer == &node)
             *pointer = nullptr;
@@ -134,7 +135,7 @@ void TkivTreeView::MoveNode(TkivTreeNode &node, TkivTreeNode *destination, TNode
 {
     if (mode == naInsert && destination == &node)
         return;
-    std::vector<TkivTreeNode *> expanded; // Qt forgets it, and what is selected
+    std::vector<TkivTreeNode *> expanded; // Qt forgets it
     for (TkivTreeNode *n = &node; n && (n == &node || n->HasAsParent(&node)); n = n->GetNext()) {
         if (n->Expanded())
             expanded.push_back(n);
@@ -149,8 +150,6 @@ void TkivTreeView::MoveNode(TkivTreeNode &node, TkivTreeNode *destination, TNode
         for (TkivTreeNode *n : expanded)
             n->setExpanded(true);
     }
-    for (TkivTreeNode *n : FSelections)
-        n->setSelected(true);
     SetCurrentNode(current);
     --FSilent;
     EndUpdate();

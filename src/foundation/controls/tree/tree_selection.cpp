@@ -4,36 +4,38 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <unordered_set>
+#include <utility>
 
-bool TkivTreeView::IsInSelection(const TkivTreeNode *node) const
+// Each in front of those before it, or behind the primary one. Those that are in it stay where they are.
+void TkivTreeView::AddToSelection(const std::vector<TkivTreeNode *> &nodes, bool behindPrimary)
 {
-    return std::find(FSelections.begin(), FSelections.end(), node) != FSelections.end();
+    std::vector<TkivTreeNode *> added;
+    for (TkivTreeNode *node : nodes) {
+        if (node && !std::exchange(node->FSelected, true))
+            added.push_back(node);
+    }
+    const auto place = FSelections.begin() + (behindPrimary && !FSelections.empty());
+    FSelections.insert(place, added.rbegin(), added.rend());
+    viewport()->update();
+    for (TkivTreeNode *node : added)
+        Fire(OnSelectNode, node);
 }
 
-void TkivTreeView::AddToSelection(TkivTreeNode *node, int place)
+void TkivTreeView::RemoveFromSelection(const std::function<bool(const TkivTreeNode *)> &goes)
 {
-    if (!node)
-        return;
-    FSelections.insert(FSelections.begin() + place, node);
-    node->setSelected(true);
-    Fire(OnSelectNode, node);
-}
-
-void TkivTreeView::RemoveFromSelection(std::size_t place)
-{
-    FSelections[place]->setSelected(false);
-    FSelections.erase(FSelections.begin() + static_cast<std::ptrdiff_t>(place));
+    std::erase_if(FSelections, [&goes](TkivTreeNode *node) {
+        node->FSelected = !goes(node);
+        return !node->FSelected;
+    });
+    viewport()->update();
 }
 
 void TkivTreeView::SelectOnly(TkivTreeNode *node)
 {
-    for (std::size_t i = FSelections.size(); i-- > 0;) {
-        if (FSelections[i] != node)
-            RemoveFromSelection(i);
-    }
+    RemoveFromSelection([node](const TkivTreeNode *other) { return other != node; });
     SetCurrentNode(node);
-    if (FSelections.empty())
-        AddToSelection(node, 0);
+    AddToSelection({node});
 }
 
 void TkivTreeView::ToggleSelection(TkivTreeNode *node)
@@ -43,11 +45,10 @@ void TkivTreeView::ToggleSelection(TkivTreeNode *node)
         return;
     }
     SetCurrentNode(node);
-    const auto old = std::find(FSelections.begin(), FSelections.end(), node);
-    if (old == FSelections.end())
-        AddToSelection(node, 0);
+    if (node->Selected())
+        RemoveFromSelection([node](const TkivTreeNode *other) { return other == node; });
     else
-        RemoveFromSelection(static_cast<std::size_t>(old - FSelections.begin()));
+        AddToSelection({node});
 }
 
 void TkivTreeView::SelectRange(TkivTreeNode *node, bool clearOthers)
@@ -68,37 +69,36 @@ void TkivTreeView::SelectRange(TkivTreeNode *node, bool clearOthers)
                          : (visibleOnly ? n->GetNextVisible() : n->GetNext());
         }
     }
-    const auto inRange = [&](const TkivTreeNode *n) {
-        return std::find(range.begin(), range.end(), n) != range.end();
-    };
-    for (std::size_t i = FSelections.size(); clearOthers && i-- > 0;) {
-        if (!inRange(FSelections[i]))
-            RemoveFromSelection(i);
-    }
-    for (TkivTreeNode *n : range) {
-        if (!n->Selected())
-            AddToSelection(n, 0);
-    }
+    if (clearOthers)
+        KeepInSelection(range);
+    AddToSelection(range);
     BringToFront(node);
+}
+
+void TkivTreeView::KeepInSelection(const std::vector<TkivTreeNode *> &nodes)
+{
+    const std::unordered_set<const TkivTreeNode *> stay(nodes.begin(), nodes.end());
+    RemoveFromSelection([&stay](const TkivTreeNode *node) { return !stay.contains(node); });
 }
 
 void TkivTreeView::BringToFront(TkivTreeNode *node)
 {
     if (!FSelections.empty() && FSelections[0] == node)
         return;
-    std::erase(FSelections, node);
-    AddToSelection(node, 0);
+    RemoveFromSelection([node](const TkivTreeNode *other) { return other == node; });
+    AddToSelection({node});
 }
 
 // Drops what the rules of the tree don't allow beside the primary node.
 void TkivTreeView::CheckSelection()
 {
-    for (std::size_t i = FSelections.size(); i-- > 1;) {
-        const TkivTreeNode *node = FSelections[i];
-        if (!FMultiSelect || ((FMultiSelectStyle & msVisibleOnly) && !node->IsVisible())
-            || ((FMultiSelectStyle & msSiblingOnly) && node->Parent() != FSelections[0]->Parent()))
-            RemoveFromSelection(i);
-    }
+    if (FSelections.size() < 2)
+        return;
+    RemoveFromSelection([this, primary = FSelections[0]](const TkivTreeNode *node) {
+        return node != primary
+               && (!FMultiSelect || ((FMultiSelectStyle & msVisibleOnly) && !node->IsVisible())
+                   || ((FMultiSelectStyle & msSiblingOnly) && node->Parent() != primary->Parent()));
+    });
 }
 
 void TkivTreeView::Select(TkivTreeNode *node, Qt::KeyboardModifiers modifiers)
@@ -133,14 +133,8 @@ void TkivTreeView::Select(std::vector<TkivTreeNode *> nodes)
     }
     const QScopedValueRollback selecting(FSelecting, true);
     SetCurrentNode(nodes[0]);
-    for (std::size_t i = FSelections.size(); i-- > 0;) {
-        if (std::find(nodes.begin(), nodes.end(), FSelections[i]) == nodes.end())
-            RemoveFromSelection(i);
-    }
-    for (TkivTreeNode *node : nodes) {
-        if (!node->Selected())
-            AddToSelection(node, 0);
-    }
+    KeepInSelection(nodes);
+    AddToSelection(nodes);
     FSelections = nodes;
     for (TkivTreeNode *node : nodes)
         Fire(OnSelectNode, node);
@@ -159,21 +153,19 @@ void TkivTreeView::Subselect(TkivTreeNode *node, bool validate)
 {
     if (!FMultiSelect)
         throw std::runtime_error("Multiselect mode must be on for this feature");
-    if (!node->Selected())
-        AddToSelection(node, FSelections.empty() ? 0 : 1);
+    AddToSelection({node}, true);
     if (validate)
         CheckSelection();
 }
 
 void TkivTreeView::ClearSelection(bool keepPrimary)
 {
-    while (FSelections.size() > 1)
-        RemoveFromSelection(FSelections.size() - 1);
+    const TkivTreeNode *primary = FSelections.empty() ? nullptr : FSelections[0];
+    RemoveFromSelection([primary](const TkivTreeNode *node) { return node != primary; });
     if (keepPrimary)
         return;
     SetCurrentNode(nullptr);
-    if (!FSelections.empty()) // its last node was not the current one
-        RemoveFromSelection(0);
+    RemoveFromSelection([](const TkivTreeNode *) { return true; }); // the current one may be another
 }
 
 TkivTreeNode *TkivTreeView::FindNextToSelect() const

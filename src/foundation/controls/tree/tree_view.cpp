@@ -39,6 +39,13 @@ public:
         }
     }
 
+protected:
+    void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override
+    {
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->state.setFlag(QStyle::State_Selected, Node(index)->Selected());
+    }
+
 private:
     TkivTreeNode *Node(const QModelIndex &index) const
     {

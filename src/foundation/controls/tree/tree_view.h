@@ -140,9 +140,9 @@ private:
     int Compare(const TkivTreeNode &a, const TkivTreeNode &b) const;
 
     // The steps of a selection.
-    bool IsInSelection(const TkivTreeNode *node) const;
-    void AddToSelection(TkivTreeNode *node, int place);
-    void RemoveFromSelection(std::size_t place);
+    void AddToSelection(const std::vector<TkivTreeNode *> &nodes, bool behindPrimary = false);
+    void RemoveFromSelection(const std::function<bool(const TkivTreeNode *)> &goes);
+    void KeepInSelection(const std::vector<TkivTreeNode *> &nodes);
     void SelectOnly(TkivTreeNode *node);
     void ToggleSelection(TkivTreeNode *node);
     void SelectRange(TkivTreeNode *node, bool clearOthers);
