@@ -47,17 +47,21 @@ TEST_F(ExchangeWindow, ADirectoryOfAnotherProgramIsReadWhateverItsStateIs)
     EXPECT_TRUE(Notice().contains("I1")) << Notice().toStdString();
 }
 
-// What could not be taken over must not be lost.
-TEST_F(ExchangeWindow, OnlyImportedFilesAreDeletedFromTheFolder)
+// What nobody else has must not be lost. Files that never were images are nothing to report.
+TEST_F(ExchangeWindow, OnlySavedFilesAreDeletedFromTheFolder)
 {
     FrameSettings() = {};
     MakeFile("in/a", 1);
     MakeFile("in/sub/b", 1, 2);
+    MakeFile("in/unsaved", 1, 3);
     const QString damaged = MakeFile("in/damaged", 2);
     QFile::resize(damaged, 300);
-    QFile text(Files.filePath("in/notes.txt"));
-    ASSERT_TRUE(text.open(QIODevice::WriteOnly));
-    text.close();
+    const QStringList foreign = {"README", "index.html", "notes.txt"};
+    for (const QString &name : foreign) {
+        QFile text(Files.filePath("in/" + name));
+        ASSERT_TRUE(text.open(QIODevice::WriteOnly));
+        text.write("Read this first.");
+    }
 
     Open(1, raRedakt);
     WaitForImages();
@@ -71,9 +75,17 @@ TEST_F(ExchangeWindow, OnlyImportedFilesAreDeletedFromTheFolder)
     });
     Frame().ImportMenu().ImportFolder(Files.filePath("in"));
     EXPECT_TRUE(message.contains(damaged)) << message.toStdString();
-    EXPECT_EQ(Frame().Images().Count(), before + 2);
-    EXPECT_EQ(QDir(Files.filePath("in")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
-              (QStringList{"damaged", "notes.txt"}));
+    for (const QString &name : foreign)
+        EXPECT_FALSE(message.contains(name)) << message.toStdString();
+    EXPECT_EQ(Frame().Images().Count(), before + 3);
+    const auto left = [this] {
+        return QDir(Files.filePath("in")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
+    };
+    EXPECT_EQ(left().size(), 7);
+    for (const IIsobr &image : Frame().Images().Images())
+        image->SetIsSavedBD(image->DataID().NumberIsobr != 3);
+    Frame().ImportMenu().ImagesSaved();
+    EXPECT_EQ(left(), (QStringList{"damaged", "index.html", "notes.txt", "README", "unsaved"}));
     FrameSettings() = {};
 }
 

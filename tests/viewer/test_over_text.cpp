@@ -1,10 +1,12 @@
 #include "viewer/panel_window.h"
 
 #include "platform/canvas.h"
+#include "support/programs.h"
 
 #include <gtest/gtest.h>
 
 #include <QPainter>
+#include <QTemporaryDir>
 
 namespace {
 
@@ -69,6 +71,20 @@ TEST(OverText, TellsWhatIsShown)
         EXPECT_EQ(text.LeftCenterText, "R");
         EXPECT_EQ(text.TopCenterText, "A");
     }
+}
+
+TEST(OverText, NamesFilmAndFrame)
+{
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("film.avi");
+    RunProgram("ffmpeg", {"-f", "lavfi", "-i", "testsrc=size=64x48:rate=5", "-t", "1", "-c:v", "rawvideo",
+                          "-pix_fmt", "bgr24", name});
+    TPanelWindow window;
+    TIsobr film;
+    film.LoadFromFile(name);
+    film.SetDataID({3, 1, 0, {}});
+    film.MoveImageFrameFromKino(2);
+    EXPECT_EQ(GetOverText(film, {}, imText, pdScreen, window).TextArr[isLeftTop][0], "K:3/3");
 }
 
 TEST(OverText, LeavesTheRulersTheirRoom)

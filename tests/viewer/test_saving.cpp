@@ -3,7 +3,9 @@
 #include "support/image_databases.h"
 #include "support/study_images.h"
 #include "support/test_host.h"
+#include "viewer/exchange/import_menu.h"
 #include "viewer/frame/analysis_window.h"
+#include "viewer/frame/frame_settings.h"
 
 #include <QLabel>
 #include <QPointer>
@@ -79,6 +81,23 @@ TEST_F(SavingWindow, SavesAndDeletes)
     EXPECT_EQ(SavedImages(), 1);
     Window->close(); // asks nothing
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }));
+}
+
+TEST_F(SavingWindow, EmptiesTheImportFolderBehindTheSave)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("a");
+    MakeSlice(3)->SaveToFile(file);
+    FrameSettings().ImportFolderDefault = folder.path();
+    FrameSettings().DeleteFolderAfterImport = true;
+    Frame().ImportMenu().ImportFolder(folder.path());
+    FrameSettings() = {};
+    EXPECT_EQ(Frame().Images().Count(), 3);
+    EXPECT_TRUE(QFile::exists(file));
+    Action(actSave).trigger();
+    ASSERT_TRUE(SavingEnds());
+    EXPECT_EQ(SavedImages(), 3);
+    EXPECT_FALSE(QFile::exists(file));
 }
 
 TEST_F(SavingWindow, ClosesWhenAllIsSaved)

@@ -97,6 +97,8 @@ TEST_F(SectorViewing, TheLayoutComesBackWhateverHappenedMeanwhile)
     Load({.NumberSerii = 3, .NumberIsobr = 6}); // images arrive
     Load({.NumberSerii = 4, .NumberIsobr = 1});
     Area.ReLoadPanelImageAll();
+    Panel(0).SetVisibleSerii(Window.List, 2);
+    Panel(0).AssignImageList(Window.List, {}, true);
     EXPECT_EQ(Shown(), sectorView);
     QTest::mouseDClick(Window.windowHandle(), Qt::LeftButton, {}, View(1).mapTo(&Window, QPoint(50, 50)));
     EXPECT_EQ(Area.ImagePanels().size(), 2U);

@@ -2,6 +2,7 @@
 
 #include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "support/programs.h"
 #include "viewer/panels/output/print_data.h"
 
 #include <gtest/gtest.h>
@@ -35,6 +36,36 @@ int WhiteLength(const QImage &picture, QPoint through, bool across)
     return count;
 }
 
+bool IsRed(const QImage &picture, int x, int y)
+{
+    const QRgb pixel = picture.pixel(x, y);
+    return qRed(pixel) > 200 && qGreen(pixel) < 60;
+}
+
+// Of measured lines that one picture has and the other lacks, also beside them.
+int RedPixelsElsewhere(const QImage &picture, const QImage &other)
+{
+    int count = 0;
+    for (int y = 1; y < picture.height() - 1; ++y)
+        for (int x = 1; x < picture.width() - 1; ++x) {
+            bool found = !IsRed(picture, x, y);
+            for (int i = 0; i < 9 && !found; ++i)
+                found = IsRed(other, x + i % 3 - 1, y + i / 3 - 1);
+            count += !found;
+        }
+    return count;
+}
+
+QRect Difference(const QImage &a, const QImage &b)
+{
+    QRect rect;
+    for (int y = 0; y < a.height(); ++y)
+        for (int x = 0; x < a.width(); ++x)
+            if (a.pixel(x, y) != b.pixel(x, y))
+                rect |= QRect(x, y, 1, 1);
+    return rect;
+}
+
 } // namespace
 
 TEST(ViewOutput, FilesHaveTheVisiblePixels)
@@ -64,6 +95,62 @@ TEST(ViewOutput, FilesHaveTheVisiblePixels)
     window.View().IsobrData()->ImageViewArea.ImageViewPos = {1000, 1000};
     EXPECT_THROW(window.View().SaveViewToFile(name), std::runtime_error);
     EXPECT_EQ(QImage(name), whole);
+}
+
+// Turned, mirrored, measured, with texts and rulers, for a view that shows the pixels one to one.
+TEST(ViewOutput, FilesLookLikeTheScreen)
+{
+    constexpr int border = 2;
+    const QSize seen(640, 500);
+    TPanelWindow window(1, seen + QSize(2 * border, 2 * border),
+                        {.ShowInfoMode = imText | imIsmerVisible, .ShowScrollBar = false});
+    window.Panel().SetColRowCount(1, 1);
+    window.Panel().SetActive(true);
+    const IIsobr image = window.Load(
+        {.Modality = "DX", .Width = seen.height(), .Height = seen.width(), .Value = [](int x, int y) {
+             return (x > 300 && y < 200) ? 200 : y / 4 - 150;
+         }});
+    window.Panel().RotateImages90(rtmRight);
+    window.Panel().MirrorImages(mrX);
+    window.MeasuringToolID = ThxMeasuringLine::ID;
+    window.Drag(window.View(), {150, 200}, {{300, 250}, {450, 330}}, Qt::LeftButton);
+    window.Drag(window.View(), {500, 100}, {{510, 300}, {520, 400}}, Qt::LeftButton);
+    ASSERT_EQ(image->MeasuringToolList().Count(), 2);
+    const QTemporaryDir folder;
+    const QRect withoutMark(0, 0, 600, seen.height()); // by which the user selects it
+    const auto screen = [&] {
+        return window.View().grab().toImage().copy(withoutMark.translated(border, border));
+    };
+    const auto file = [&] {
+        window.View().SaveViewToFile(folder.filePath("view.bmp"));
+        const QImage picture(folder.filePath("view.bmp"));
+        EXPECT_EQ(picture.size(), seen);
+        return picture.copy(withoutMark);
+    };
+    const QImage seenLines = screen(), savedLines = file();
+    QImage black(seenLines.size(), QImage::Format_RGB32);
+    black.fill(Qt::black);
+    EXPECT_GT(RedPixelsElsewhere(seenLines, black), 500);
+    constexpr int besideLabels = 10; // which have other letters
+    EXPECT_LT(RedPixelsElsewhere(seenLines, savedLines), besideLabels);
+    EXPECT_LT(RedPixelsElsewhere(savedLines, seenLines), besideLabels);
+
+    PatientAnonymization = true;
+    const QRect changed = Difference(savedLines, file());
+    PatientAnonymization = false;
+    EXPECT_TRUE(QRect(320, 0, 320, 35).contains(changed)) << "another name in the same corner";
+    EXPECT_GT(changed.width(), 100);
+    file();
+    for (const char *name : {"view.tif", "view.jpg"}) { // which is not kind to thin red lines
+        window.View().SaveViewToFile(folder.filePath(name));
+        const QByteArray different = RunProgram(
+            "convert", {"-quiet", folder.filePath(name), folder.filePath("view.bmp"), "-resize", "50%",
+                        "-metric", "AE", "-fuzz", "15%", "-compare", "-format", "%[distortion]", "info:"});
+        EXPECT_LT(different.toDouble(), 50) << name << ' ' << different.toStdString();
+    }
+
+    window.Panel().SetShowInfoMode(0);
+    EXPECT_EQ(Difference(screen(), file()), QRect());
 }
 
 // Every layer has its own way to the canvas.

@@ -10,6 +10,8 @@
 #include <QFileInfo>
 #include <QImage>
 
+#include <algorithm>
+#include <array>
 #include <stdexcept>
 
 // Ordinary picture files, chosen by the extension of the name.
@@ -23,11 +25,21 @@ QString UpperExtension(const QString &fileName)
     return dot < 0 ? QString() : name.mid(dot).toUpper();
 }
 
-// Whatever it is called: a UID can end like an extension.
-bool IsDicomFile(const QString &fileName)
+constexpr qsizetype LongestForeign = 4; // extensions; longer ones are the ends of UIDs
+
+// Whatever it is called. A name without a known extension, as DICOM files often have it, also stands
+// for a bare data set, which begins with group 8, and for a file whose beginning was never written.
+bool IsDicomFile(const QString &fileName, const QString &extension)
 {
     TFileStream file(fileName, TFileMode::OpenRead);
-    return FindMetaInformation(file).has_value();
+    if (extension == ".DCM" || FindMetaInformation(file))
+        return true;
+    if (!extension.isEmpty() && extension.size() <= LongestForeign)
+        return false;
+    std::array<char, 128> head{};
+    file.Read(head.data(), head.size());
+    return (head[0] == 8 && head[1] == 0) || (head[0] == 0 && head[1] == 8)
+           || std::ranges::all_of(head, [](char byte) { return byte == 0; });
 }
 
 } // namespace
@@ -73,7 +85,6 @@ void TIsobr::LoadFromFile(const QString &fileName)
             image.CalculateMinMaxPulmoskan(true);
         };
 
-    constexpr qsizetype longestForeign = 4; // DICOM files are often named by UIDs
     if (read) {
         TFileStream file(fileName, TFileMode::OpenRead);
         read(*this, file);
@@ -81,8 +92,7 @@ void TIsobr::LoadFromFile(const QString &fileName)
         LoadFromFileAVI(fileName);
     } else if (extension == ".ICR") {
         LoadFromFileICR(fileName);
-    } else if (extension.isEmpty() || extension == ".DCM" || extension.size() > longestForeign
-               || IsDicomFile(fileName)) {
+    } else if (IsDicomFile(fileName, extension)) {
         LoadFromFileDicom(fileName);
     }
     FModified = false;

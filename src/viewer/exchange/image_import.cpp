@@ -58,38 +58,38 @@ TImageImport::TImageImport(TframeAnalisIsobr &frame, int fileCount)
 {
 }
 
-bool TImageImport::Import(const std::function<void(TIsobr &)> &read)
+IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
 {
     const auto image = std::make_shared<TIsobr>();
     FUnknownFormat = false;
     read(*image);
     FUnknownFormat = image->Empty() && image->DicomImageDataType() == ditImage;
-    if (FUnknownFormat)
-        return false;
-    if (image->DicomImageDataType() == ditOther)
-        return false;
+    if (FUnknownFormat || image->DicomImageDataType() == ditOther)
+        return nullptr;
     FFrame.SetImportedImageNumbers(*image);
     if (!FFrame.ImportIsobr(image))
-        return false;
+        return nullptr;
     if (!FFirstImage)
         FFirstImage = image;
-    return true;
+    return image;
 }
 
-bool TImageImport::TryImport(const QString &failure, const std::function<void(TIsobr &)> &read)
+IIsobr TImageImport::TryImport(const QString &failure, const std::function<void(TIsobr &)> &read)
 {
     try {
         return Import(read);
     } catch (const std::exception &) {
         FErrors += failure + "\r\n" + CurrentExceptionText();
-        return false;
+        return nullptr;
     }
 }
 
-bool TImageImport::ImportImageFile(const QString &fileName)
+IIsobr TImageImport::ImportImageFile(const QString &fileName)
 {
     FStopped = !FProgress.Step(fileName);
-    return !FStopped && TryImport(ImportFailure(fileName), [&](TIsobr &image) {
+    if (FStopped)
+        return nullptr;
+    return TryImport(ImportFailure(fileName), [&](TIsobr &image) {
         if (fileName.endsWith(".IMG", Qt::CaseInsensitive)) {
             QString mode;
             image.LoadFromFileImg(fileName, tpGray, mode);

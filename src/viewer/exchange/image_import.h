@@ -10,10 +10,10 @@ class TImageImport {
 public:
     TImageImport(TframeAnalisIsobr &frame, int fileCount);
 
-    // True when the window has the image now. Objects without a picture are passed over; what
-    // fails is told at the end, behind this text.
-    bool TryImport(const QString &failure, const std::function<void(TIsobr &)> &read);
-    bool ImportImageFile(const QString &fileName);
+    // The image, when the window has it now. Objects without a picture are passed over; what fails
+    // is told at the end, behind this text.
+    IIsobr TryImport(const QString &failure, const std::function<void(TIsobr &)> &read);
+    IIsobr ImportImageFile(const QString &fileName);
     void ImportChosenFile(const QString &fileName); // the same, and tells of unknown formats
     // The images that a DICOMDIR lists. The user is asked whether to go on behind one that
     // cannot be read; false when the answer concerns the whole import.
@@ -23,7 +23,7 @@ public:
     void Finish();
 
 private:
-    bool Import(const std::function<void(TIsobr &)> &read); // raises
+    IIsobr Import(const std::function<void(TIsobr &)> &read); // raises
 
     TframeAnalisIsobr &FFrame;
     TWorkProgress FProgress;

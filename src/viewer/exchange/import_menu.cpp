@@ -8,7 +8,6 @@
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/viewer_frame.h"
 
-#include <QDir>
 #include <QDirIterator>
 #include <QFileDialog>
 #include <QFileInfo>
@@ -49,17 +48,6 @@ QStringList FilesBelow(const QString &folder)
         files += all.next();
     files.sort();
     return files;
-}
-
-// What was not taken over stays, and the folders that hold it.
-void DeleteImported(const QString &folder, const QStringList &files)
-{
-    for (const QString &file : files)
-        QFile::remove(file);
-    const QString root = QDir(folder).absolutePath();
-    for (const QString &file : files)
-        for (QString below = QFileInfo(file).absolutePath(); below != root && QDir().rmdir(below);)
-            below = QFileInfo(below).absolutePath();
 }
 
 } // namespace
@@ -106,17 +94,20 @@ void TImportMenu::ImportFolder(const QString &folder)
 {
     const QStringList files = FilesBelow(folder);
     TImageImport import(FFrame, static_cast<int>(files.size()));
-    QStringList imported;
-    for (const QString &file : files) {
-        if (import.ImportImageFile(file))
-            imported += file;
+    std::vector<TFilesToDelete::TFile> imported;
+    for (const QString &name : files) {
+        TFilesToDelete::TFile file(name, folder);
+        if (const IIsobr image = import.ImportImageFile(name)) {
+            file.Image = image;
+            imported.push_back(std::move(file));
+        }
         if (import.Stopped())
             break;
     }
     const TFrameSettings &settings = FrameSettings();
     if (FFrame.Mode() == raRedakt && settings.DeleteFolderAfterImport
         && folder == settings.ImportFolderDefault)
-        DeleteImported(folder, imported);
+        FFilesToDelete.Add(std::move(imported));
     import.Finish();
 }
 

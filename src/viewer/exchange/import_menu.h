@@ -1,5 +1,7 @@
 #pragma once
 
+#include "viewer/exchange/files_to_delete.h"
+
 #include <QMenu>
 
 class TframeAnalisIsobr;
@@ -12,6 +14,7 @@ public:
     void ImportFiles(const QStringList &files); // DICOMDIRs stand for the images that they list
     void ImportFolder(const QString &folder);   // and those below it
     QMenu *FolderMenu() { return mnuImportFromFolder; }
+    void ImagesSaved() { FFilesToDelete.DeleteSaved(); } // some of the window's
 
 private:
     void mnuImportFilesClick();
@@ -20,6 +23,7 @@ private:
     QString ChooseFolder(const QString &start); // empty: none
 
     TframeAnalisIsobr &FFrame;
+    TFilesToDelete FFilesToDelete;
     QMenu *const mnuImportFromFolder;
     QAction *const mnuImportFolderDef;
     QAction *const mnuImportFolderDelete;

@@ -110,11 +110,12 @@ void ImportAVI(TframeAnalisIsobr &frame, const QString &fileName)
 
 void ImportImageBMP(TframeAnalisIsobr &frame, TByteSpan file)
 {
-    TImageImport import(frame, 1);
-    import.TryImport(BufferFailure, [&](TIsobr &image) {
+    const auto read = [file](TIsobr &image) {
         TViewStream stream(file);
-    image.LoadFromStream(stream);
-    image.CalculateMinMax();
-});
-import.Finish();
+        image.LoadFromStream(stream);
+        image.CalculateMinMax();
+    };
+    TImageImport import(frame, 1);
+    import.TryImport(BufferFailure, read);
+    import.Finish();
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/application.h"
 #include "foundation/window_placement.h"
+#include "viewer/exchange/outside_messages.h"
 #include "viewer/frame/frame_settings.h"
 
 #include <QCloseEvent>
@@ -12,7 +13,9 @@
 TfrmAnalisIsobr::TfrmAnalisIsobr(const TdtmAnalisIMG &dataModule, TAnalisIsobrMode mode,
                                  const TImagesProtocolIDList &protocols, TProtocolType protocolType,
                                  int workstationID)
-    : FframeAnalisIsobr(new TframeAnalisIsobr(this, dataModule, mode, protocols, protocolType, workstationID))
+    : FframeAnalisIsobr(
+        new TframeAnalisIsobr(this, dataModule, mode, protocols, protocolType, workstationID)),
+      FOutsideMessages(TOutsideMessages::Instance())
 {
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowTitle(ApplicationTitle());
@@ -37,6 +40,12 @@ void TfrmAnalisIsobr::PlaceWindow()
 std::intptr_t TfrmAnalisIsobr::HandleFormMessage(const TFormMessage &message)
 {
     return FframeAnalisIsobr->WMMessageForm(message);
+}
+
+void TfrmAnalisIsobr::changeEvent(QEvent *event)
+{
+    if (event->type() == QEvent::ActivationChange && isActiveWindow())
+        FOutsideMessages->WindowActivated(*FframeAnalisIsobr);
 }
 
 void TfrmAnalisIsobr::closeEvent(QCloseEvent *event)

@@ -3,6 +3,8 @@
 #include "platform/window_hub.h"
 #include "viewer/frame/viewer_frame.h"
 
+class TOutsideMessages;
+
 // The viewer's top-level window around one frame.
 class TfrmAnalisIsobr : public QWidget, public TBroadcastForm {
 public:
@@ -15,10 +17,12 @@ public:
     std::intptr_t HandleFormMessage(const TFormMessage &message) override;
 
 protected:
+    void changeEvent(QEvent *event) override;
     void closeEvent(QCloseEvent *event) override;
 
 private:
     void PlaceWindow();
 
     TframeAnalisIsobr *const FframeAnalisIsobr;
+    const std::shared_ptr<TOutsideMessages> FOutsideMessages;
 };

@@ -327,7 +327,7 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 
 QMenu *TframeAnalisIsobr::GetSelectPopupMenu(TPanelImage *panel)
 {
-    if (panel->PanelImageOwner() != FPanelIsobr.get())
+    if (panel->PanelImageOwner() != FPanelIsobr.get() || FPanelIsobr->SectorViewing())
         return nullptr;
     return FPanelIsobr->HasMPR() ? &FMPRActions->SelectMenu() : ppmSelect;
 }

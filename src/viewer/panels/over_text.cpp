@@ -49,8 +49,10 @@ QString ImageNumberText(TIsobr &image)
     const TIsobrDataID &id = image.DataID();
     if (!image.IsKino())
         return QString::asprintf("%d/%d(%d)", id.NumberSerii, id.NumberIsobr, SeriesIsobrCount(image));
-    const QString number = QString::asprintf("K:%d/%d/", id.NumberSerii, id.NumberIsobr);
-    return number + (image.SummaKadrKino() ? "S" : QString::number(image.KinoCurrentFrame() + 1));
+    QString text = QString("K:%1/").arg(id.NumberSerii);
+    if (!image.IsKinoAVI())
+        text += QString("%1/").arg(id.NumberIsobr);
+    return text + (image.SummaKadrKino() ? "S" : QString::number(image.KinoCurrentFrame() + 1));
 }
 
 QString ProtocolNumberText(const TImagesProtocolData2 &study, IAnalisImageForm &form)

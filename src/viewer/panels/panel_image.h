@@ -78,7 +78,8 @@ public:
     void Show3DCursorAt(const ThxPoint3D &point);
     TImageView *View3DCursor() const; // that has the 3D cursor; may be null
 
-    // Content
+    // Content. A panel that does not show series keeps its images whatever list it is given.
+    virtual bool ShowsSeries() const { return true; }
     bool ShowAllSeries() const { return FSeriesAll; }
     void SetShowAllSeries(bool value) { FSeriesAll = value; }
     const TImageSerFilterList &ImageSerFilterList() const { return FImageSerFilterList; }

@@ -38,6 +38,8 @@ void TPanelImage::AddImages(const TIsobrItemList &list)
 void TPanelImage::AssignImageList(const TIsobrItemList &list, const TImageSerFilterList &filter,
                                   bool seriesAll, bool scrollSinchroDisabled)
 {
+    if (!ShowsSeries())
+        return;
     const TImageSerFilterList newFilter = filter; // may be this panel's own
     ClearPanel(false);
     FImageSerFilterList = newFilter;
@@ -119,6 +121,8 @@ void TPanelImage::AssignFirstImageInSerii(const TIsobrItemList &list)
 
 void TPanelImage::SetVisibleSerii(const TIsobrItemList &list, int seriesID)
 {
+    if (!ShowsSeries())
+        return;
     if (!FSeriesAll && !Contains(FImageSerFilterList, seriesID)) {
         ClearPanel(false);
         FImageSerFilterList = {seriesID};

@@ -2,6 +2,7 @@
 
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
+#include "viewer/exchange/import_menu.h"
 #include "viewer/frame/viewer_frame.h"
 #include "viewer/module/data_module.h"
 #include "viewer/saving/save_progress.h"
@@ -123,6 +124,7 @@ void TSavingActions::SaveDBFinished(bool allSaved)
 {
     FfrmSaveDBProgress = nullptr;
     DisableActions(false);
+    FFrame.ImportMenu().ImagesSaved();
     const TAfterSave next = allSaved ? FAfterSave : asStay;
     QWidget &window = *FFrame.window();
     if (next == asRelease)

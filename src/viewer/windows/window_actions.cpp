@@ -6,6 +6,8 @@
 #include "viewer/panels/viewing_area.h"
 #include "viewer/windows/marker_dialog.h"
 
+#include <QStyle>
+
 #include <utility>
 
 TWindowActions::TWindowActions(const TViewerActions &actions, TfrmPanelImageAll &panels, TLexemImages &lexems)
@@ -31,13 +33,19 @@ TWindowActions::TWindowActions(const TViewerActions &actions, TfrmPanelImageAll 
     ConnectHandler(&actions[actSetMarker], &QAction::triggered, this, &TWindowActions::SetMarker);
 }
 
-// Beside the viewer, or at its edge where there is no room.
+// Beside the viewer. Where there is no room, at the bottom of its images, whose names stand at the top.
 void TWindowActions::OpenFilters()
 {
-    QWidget *const viewer = FPanels.parentWidget();
+    QWidget *const viewer = FPanels.window();
     FiltrForm = new TfrmFiltr(viewer, *this);
     FiltrForm->adjustSize();
-    FiltrForm->move(KeepPosInWorkArea(viewer->mapToGlobal(QPoint(viewer->width(), 0)), FiltrForm->size()));
+    const int titleBar = FiltrForm->style()->pixelMetric(QStyle::PM_TitleBarHeight);
+    const QSize size = FiltrForm->size() + QSize(0, titleBar);
+    const QPoint beside = viewer->mapToGlobal(QPoint(viewer->width(), 0));
+    const int scrollBar = FiltrForm->style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+    const QPoint below = FPanels.mapToGlobal(
+        QPoint(FPanels.width() - scrollBar - size.width(), FPanels.height() - size.height()));
+    FiltrForm->move(KeepPosInWorkArea(KeepPosInWorkArea(beside, size) == beside ? beside : below, size));
     FiltrForm->show();
 }
 

@@ -21,6 +21,7 @@ public:
     void ScrollImages(int scrollPos, bool scrollSinchroDisabled = false) override;
     void UpdateScrollBar(int scrollPos) override;
     bool ShowsVolume() const override { return true; }
+    bool ShowsSeries() const override { return false; }
 
 protected:
     TImageView *CreateImageView() override;

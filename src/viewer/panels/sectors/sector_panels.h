@@ -14,6 +14,7 @@ public:
 
     void ScrollImages(int scrollPos, bool scrollSinchroDisabled = false) override;
     void UpdateScrollBar(int) override {} // the sectors set its range
+    bool ShowsSeries() const override { return false; }
 
 private:
     friend class TPanelImageSectorViewDest;
@@ -31,6 +32,7 @@ public:
     void ShowSectors(TPanelImageSectorViewSource &source, const IIsobr &image);
     void ScrollImages(int scrollPos, bool scrollSinchroDisabled = false) override;
     void UpdateScrollBar(int) override {}
+    bool ShowsSeries() const override { return false; }
     bool CanMeasure() const override { return false; } // a line would stay when the sector changes
 
 protected:

@@ -1,0 +1,155 @@
+#include "viewer/exchange/outside_messages.h"
+
+#include "foundation/application.h"
+#include "platform/text/code_page.h"
+#include "viewer/exchange/outside_imports.h"
+#include "viewer/frame/viewer_frame.h"
+
+#include <QFile>
+#include <QStandardPaths>
+#include <QTimer>
+#include <QtEndian>
+#include <QtNetwork/QLocalSocket>
+
+#include <chrono>
+#include <cstdio>
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int HeaderSize = 8;
+constexpr std::uint32_t LargestData = 1 << 30;
+constexpr auto ScannerWritesFor = 1s; // after it has told of its files
+
+bool IsOfThisUser(const QLocalSocket &sender)
+{
+    ucred peer = {};
+    socklen_t size = sizeof(peer);
+    return getsockopt(static_cast<int>(sender.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0
+           && peer.uid == getuid();
+}
+
+QString Utf16Text(const QByteArray &data)
+{
+    QString text(data.size() / 2, Qt::Uninitialized);
+    qFromLittleEndian<char16_t>(data.constData(), text.size(), text.data());
+    return text.section(QChar(0), 0, 0); // some count the zero behind it
+}
+
+} // namespace
+
+std::shared_ptr<TOutsideMessages> TOutsideMessages::Instance()
+{
+    static std::weak_ptr<TOutsideMessages> running;
+    std::shared_ptr<TOutsideMessages> messages = running.lock();
+    if (!messages)
+        running = messages = std::make_shared<TOutsideMessages>();
+    return messages;
+}
+
+// Without a socket the viewer works as well, so that failures are nothing to report.
+TOutsideMessages::TOutsideMessages()
+    : FName(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/image_analysis")
+{
+    ConnectHandler(&FServer, &QLocalServer::newConnection, this, &TOutsideMessages::Connected);
+    const QString own = FName + '.' + QString::number(getpid());
+    QLocalServer::removeServer(own); // of a process that crashed
+    FServer.setSocketOptions(QLocalServer::UserAccessOption);
+    FServer.listen(own);
+}
+
+TOutsideMessages::~TOutsideMessages()
+{
+    if (QFile::symLinkTarget(FName) == FServer.fullServerName())
+        QFile::remove(FName);
+}
+
+void TOutsideMessages::WindowActivated(TframeAnalisIsobr &frame)
+{
+    FFrame = &frame;
+    if (FServer.isListening() && QFile::symLinkTarget(FName) != FServer.fullServerName())
+        TakeName();
+}
+
+// In one step: nobody finds the name missing.
+void TOutsideMessages::TakeName() const
+{
+    const QString link = FServer.fullServerName() + ".link";
+    QFile::remove(link);
+    if (QFile::link(FServer.fullServerName(), link))
+        std::rename(QFile::encodeName(link), QFile::encodeName(FName));
+}
+
+void TOutsideMessages::Connected()
+{
+    while (QLocalSocket *const sender = FServer.nextPendingConnection()) {
+        connect(sender, &QLocalSocket::disconnected, sender, &QObject::deleteLater);
+        if (!IsOfThisUser(*sender)) {
+            sender->abort();
+            continue;
+        }
+        ConnectHandler(sender, &QLocalSocket::readyRead, this, [this, sender] { Read(*sender); });
+        Read(*sender); // what came before
+    }
+}
+
+void TOutsideMessages::Read(QLocalSocket &sender)
+{
+    const QByteArray header = sender.peek(HeaderSize);
+    if (header.size() < HeaderSize)
+        return;
+    const auto message = qFromLittleEndian<std::uint32_t>(header.constData());
+    const auto size = qFromLittleEndian<std::uint32_t>(header.constData() + 4);
+    if (size > LargestData) {
+        sender.abort();
+        return;
+    }
+    if (sender.bytesAvailable() < HeaderSize + qint64{size})
+        return;
+    sender.disconnect(this);
+    const QPointer waiting(&sender); // it can go while the user reads of a failure
+    sender.skip(HeaderSize);
+    const std::uint32_t answer = qToLittleEndian(Execute(message, sender.read(size)));
+    if (!waiting)
+        return;
+    sender.write(reinterpret_cast<const char *>(&answer), sizeof(answer));
+    sender.disconnectFromServer();
+}
+
+std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray &data) const
+{
+    if (!FFrame)
+        return 0;
+    TframeAnalisIsobr &frame = *FFrame;
+    const bool showsHostStudies = frame.Mode() == raSmotr || frame.Mode() == raRedakt;
+    const auto importNext = [&frame](auto import, const QString &fileName) {
+        QTimer::singleShot(0, &frame,
+                           TGuardedHandler([&frame, import, fileName] { import(frame, fileName); }));
+        return 1U;
+    };
+    switch (message) {
+    case COPYDATA_IMPORT_ICR:
+        QTimer::singleShot(ScannerWritesFor, &frame, TGuardedHandler([&frame] { ImportImagesICR(frame); }));
+        break;
+    case COPYDATA_IMPORT_BMP:
+        ImportImageBMP(frame, {reinterpret_cast<const std::uint8_t *>(data.constData()),
+                               static_cast<std::size_t>(data.size())});
+        break;
+    case COPYDATA_IMPORT_XRAY_VIDEO:
+        if (showsHostStudies)
+            ImportImageXRayVideo(frame,
+                                 FromAnsi(data.chopped(std::min<qsizetype>(data.size(), 1)).toStdString()));
+        break;
+    case COPYDATA_IMPORT_GIGE_VISION:
+        return showsHostStudies ? importNext(&ImportImageXRayGigEVision, Utf16Text(data)) : 0;
+    case COPYDATA_IMPORT_AVI:
+        return showsHostStudies ? importNext(&ImportAVI, Utf16Text(data)) : 0;
+    default:
+        break;
+    }
+    return 0;
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QPointer>
+#include <QtNetwork/QLocalServer>
+
+#include <memory>
+#include <vector>
+
+class QLocalSocket;
+class TframeAnalisIsobr;
+
+enum TOutsideMessage : std::uint32_t {
+    COPYDATA_IMPORT_ICR = 19920828,         // what waits in the scanner's folder; no data
+    COPYDATA_IMPORT_BMP = 19920829,         // a bitmap file
+    COPYDATA_IMPORT_XRAY_VIDEO = 19920832,  // file names: 8-bit text with a zero behind it
+    COPYDATA_IMPORT_GIGE_VISION = 19920840, // UTF-16 text
+    COPYDATA_IMPORT_AVI = 19920841          // the same
+};
+
+// Takes images from other programs of the same user, for the viewer window that was active last.
+//
+// They connect to the socket "image_analysis" in the user's runtime folder, which leads to the
+// process with that window, and write the message, the count of bytes that follow (both as 32 bits,
+// little-endian) and these. The answer has 32 bits too: 1 when a file was named that the window will
+// import next, 0 for all others. After it the connection ends.
+class TOutsideMessages : public QObject {
+public:
+    // One for all windows of the process, as long as there are any.
+    static std::shared_ptr<TOutsideMessages> Instance();
+
+    TOutsideMessages();
+    ~TOutsideMessages() override;
+
+    void WindowActivated(TframeAnalisIsobr &frame);
+
+private:
+    void TakeName() const;
+    void Connected();
+    void Read(QLocalSocket &sender);
+    std::uint32_t Execute(std::uint32_t message, const QByteArray &data) const;
+
+    const QString FName; // that all processes share
+    QLocalServer FServer;
+    QPointer<TframeAnalisIsobr> FFrame;
+};

@@ -1,0 +1,104 @@
+#include "viewer/exchange_window.h"
+
+#include "viewer/exchange/outside_messages.h"
+
+#include <QBuffer>
+#include <QDataStream>
+#include <QtNetwork/QLocalSocket>
+
+namespace {
+
+// Another program of the workstation.
+class OutsideMessages : public ExchangeWindow {
+protected:
+    OutsideMessages() { qputenv("XDG_RUNTIME_DIR", QFile::encodeName(Runtime.path())); }
+    ~OutsideMessages() override
+    {
+        delete Window;
+        EXPECT_TRUE(QDir(Runtime.path()).isEmpty(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot));
+        qputenv("XDG_RUNTIME_DIR", Before);
+    }
+
+    void OpenStudy(TAnalisIsobrMode mode)
+    {
+        Open(1, mode);
+        WaitForImages();
+        Window->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(Window));
+    }
+
+    // -1: no answer.
+    int Send(std::uint32_t message, const QByteArray &data) const
+    {
+        QLocalSocket socket;
+        socket.connectToServer(Runtime.filePath("image_analysis"));
+        QByteArray bytes;
+        QDataStream stream(&bytes, QIODevice::WriteOnly);
+        stream.setByteOrder(QDataStream::LittleEndian);
+        stream << message << static_cast<std::uint32_t>(data.size());
+        bytes += data;
+        socket.write(bytes.left(5)); // as it may come
+        socket.flush();
+        QCoreApplication::processEvents();
+        socket.write(bytes.mid(5));
+        const bool ended =
+            QTest::qWaitFor([&] { return socket.state() == QLocalSocket::UnconnectedState; }, 30000);
+        const QByteArray answer = socket.readAll();
+        return ended && answer.size() == 4 ? answer[0] : -1;
+    }
+
+    // Two frames of a camera.
+    QString MakeFilm() const
+    {
+        const QString name = Files.filePath("Кадры.raw");
+        QFile file(name);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+        QDataStream stream(&file);
+        stream.setByteOrder(QDataStream::LittleEndian);
+        stream.setFloatingPointPrecision(QDataStream::SinglePrecision);
+        stream << std::uint16_t{1} << 4 << 3 << std::uint8_t{3} << 700 << 300 << 2 << 12.5f;
+        for (std::uint16_t i = 0; i < 24; ++i)
+            stream << i;
+        return name;
+    }
+    static QByteArray Utf16(const QString &text)
+    {
+        return {reinterpret_cast<const char *>(text.utf16()), 2 * (text.size() + 1)};
+    }
+
+    const QTemporaryDir Runtime;
+    const QByteArray Before = qgetenv("XDG_RUNTIME_DIR");
+};
+
+} // namespace
+
+TEST_F(OutsideMessages, BringImagesIntoTheWindowThatEdits)
+{
+    OpenStudy(raRedakt);
+    const int before = Frame().Images().Count();
+    QBuffer bitmap;
+    QImage picture(30, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(&bitmap, "BMP"));
+    EXPECT_EQ(Send(COPYDATA_IMPORT_BMP, bitmap.data()), 0);
+    EXPECT_EQ(Frame().Images().Count(), before + 1) << "before the answer";
+
+    const QString film = MakeFilm();
+    EXPECT_EQ(Send(COPYDATA_IMPORT_GIGE_VISION, Utf16(film)), 1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !QFile::exists(film); }));
+    EXPECT_EQ(Frame().Images().Count(), before + 2);
+    EXPECT_EQ(Send(COPYDATA_IMPORT_BMP + 1, {}), 0);
+    EXPECT_EQ(Frame().Images().Count(), before + 2);
+}
+
+TEST_F(OutsideMessages, NameNoFilesToAWindowThatOnlyShows)
+{
+    OpenStudy(raImageViewer);
+    const int before = Frame().Images().Count();
+    const QString film = MakeFilm();
+    for (const auto message : {COPYDATA_IMPORT_GIGE_VISION, COPYDATA_IMPORT_AVI, COPYDATA_IMPORT_XRAY_VIDEO})
+        EXPECT_EQ(Send(message, Utf16(film)), 0);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Frame().Images().Count(), before);
+    EXPECT_TRUE(QFile::exists(film));
+}
