@@ -56,6 +56,7 @@ protected:
         const auto study = std::make_shared<TProtocolItem>(data, ++StudyCount);
         for (int number = 1; number <= images; ++number) {
             TMadeImage made{.Modality = "DX", .NumberIsobr = number};
+            made.Value = [](int x, int y) { return x * y % 100; };
             made.Elements = {{0x0020000D, "1.2." + std::to_string(StudyCount)},
                              {0x0020000E, "1.2.3." + std::to_string(StudyCount)},
                              {0x00080018, "1.2.3.4." + std::to_string(10 * StudyCount + number)}};
@@ -196,6 +197,24 @@ TEST_F(Fluorograph, SelectsAndWritesOnePatient)
     });
     Trigger("Запись на CD");
     EXPECT_TRUE(told.startsWith("Выделены изображения других пациентов")) << told.toStdString();
+}
+
+TEST_F(Fluorograph, AnswersAFilterWindow)
+{
+    AddStudy("Первый", 1, 2);
+    Frame->ShowProtocolImages(1, 1);
+    auto *const filters = new TfrmFiltr(&Window, *Frame);
+    const auto pixelAfter = [&](const char *button) {
+        for (QPushButton *const one : filters->findChildren<QPushButton *>())
+            if (one->text() == button)
+                one->click();
+        const TImgRef pixels(*Active());
+        return Active()->GetPixels(20, 20);
+    };
+    const int pixel = pixelAfter("");
+    EXPECT_NE(pixelAfter("Сглаж. 2"), pixel);
+    EXPECT_EQ(pixelAfter("Возврат"), pixel);
+    delete filters;
 }
 
 TEST_F(Fluorograph, KeepsTheHeightOfItsRow)

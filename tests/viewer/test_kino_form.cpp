@@ -60,12 +60,33 @@ protected:
         Frame().Actions()[actKino].trigger();
     }
 
-    TfrmKino &Kino() const
+    TfrmKino *FindKino() const
     {
         for (QWidget *child : Frame().findChildren<QWidget *>())
             if (auto *const form = dynamic_cast<TfrmKino *>(child))
-                return *form;
+                return form;
+        return nullptr;
+    }
+    bool IsOpen() const { return FindKino() && FindKino()->isVisible(); }
+    TfrmKino &Kino() const
+    {
+        if (TfrmKino *const form = FindKino())
+            return *form;
         throw std::runtime_error("No cine window");
+    }
+    // What is in the file that the user names when asked.
+    QByteArray Export(const QString &name, const std::function<void()> &command) const
+    {
+        WhenAsked([&](QWidget &dialog) {
+            auto &files = dynamic_cast<QFileDialog &>(dialog);
+            files.selectFile(Package.filePath(name));
+            files.findChild<QLineEdit *>()->setText(Package.filePath(name));
+            QMetaObject::invokeMethod(&files, "accept");
+        });
+        command();
+        QFile file(Package.filePath(name));
+        EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << name.toStdString();
+        return file.readAll();
     }
     QToolButton &Button(const char *name) const { return *Kino().findChild<QToolButton *>(name); }
     void Press(const char *name) const { Button(name).click(); }
@@ -118,6 +139,31 @@ TEST(KinoTimer, StepsStayWithinTheFilm)
     EXPECT_EQ(timer.GetFrameLength(), 1);
 }
 
+TEST(KinoTimer, AFilmThatIsStoppedAtItsEndIsNotStoppedAgain)
+{
+    const auto timer = std::make_shared<TTimerThread>();
+    std::atomic<bool> atEnd = false;
+    int stops = 0;
+    timer->OnFramePaint = [](int, int) {};
+    timer->OnPlayStopped = [&stops] { ++stops; };
+    timer->OnAutoRepeat = [&atEnd] {
+        atEnd = true;
+        return false;
+    };
+    timer->SetFrameCount(1);
+    timer->SetFrameLength(1);
+    timer->Start();
+    timer->StartPlay();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return atEnd.load(); }));
+    QThread::msleep(20); // by now it waits for this thread
+    timer->StopPlay();
+    stops = 0;
+    QCoreApplication::processEvents();
+    timer->Terminate();
+    timer->WaitFor();
+    EXPECT_EQ(stops, 0);
+}
+
 TEST_F(KinoForm, PictureSliderAndTimeAgree)
 {
     ExpectFrame(0);
@@ -142,6 +188,13 @@ TEST_F(KinoForm, PictureSliderAndTimeAgree)
     const int paused = Position().value();
     ExpectFrame(paused);
     Press("sbtPredid");
+    ExpectFrame(paused - 1);
+
+    Film->MoveImageFrameFromKino(2); // as the viewer's own bar does
+    Window->activateWindow();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !Kino().isActiveWindow(); }));
+    Kino().activateWindow();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Kino().isActiveWindow(); }));
     ExpectFrame(paused - 1);
 
     Kino().findChild<QCheckBox *>()->setChecked(false);
@@ -229,23 +282,39 @@ TEST_F(KinoForm, AStillHasTheTimeAndThePixelsOfItsFrame)
 
 TEST_F(KinoForm, ExportsThePlainFilm)
 {
-    const auto exportTo = [&](const QString &name) {
-        WhenAsked([&](QWidget &dialog) {
-            auto &files = dynamic_cast<QFileDialog &>(dialog);
-            files.selectFile(Package.filePath(name));
-            files.findChild<QLineEdit *>()->setText(Package.filePath(name));
-            QMetaObject::invokeMethod(&files, "accept");
-        });
-        Press("sbtExportAVI");
-        QFile file(Package.filePath(name));
-        EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << name.toStdString();
-        return file.readAll();
-    };
-    const QByteArray plain = exportTo("plain.avi");
+    const QByteArray plain = Export("plain.avi", [&] { Press("sbtExportAVI"); });
     EXPECT_GT(plain.size(), 20 * 40 * 40);
     Press("sbtSubstraction");
-    EXPECT_EQ(exportTo("subtracted.avi"), plain);
+    EXPECT_EQ(Export("subtracted.avi", [&] { Press("sbtExportAVI"); }), plain);
     EXPECT_EQ(Film->KinoFrameRate(), 25);
+}
+
+TEST_F(KinoForm, ClosesBeforeTheViewerExportsOrPrintsItsFilm)
+{
+    const auto exportFromViewer = [&] {
+        for (QAction *action : Frame().findChildren<QAction *>())
+            if (action->text() == "Экспорт в форматы bmp, jpg, tif, dcm, avi")
+                return action->trigger(); // which deletes some of the others
+    };
+    const auto subtract = [&] {
+        OpenFilm(Film);
+        Position().setValue(7);
+        Press("sbtSubstraction");
+        ASSERT_NE(Film->WindowWidth(), 256);
+    };
+    const auto expectPlain = [&](const char *after) {
+        EXPECT_FALSE(IsOpen()) << after;
+        EXPECT_EQ(Film->WindowWidth(), 256) << after;
+        EXPECT_EQ(Film->GetPixels(0, 0), 0) << after;
+    };
+    Kino().close();
+    const QByteArray plain = Export("plain.avi", exportFromViewer);
+    subtract();
+    EXPECT_EQ(Export("subtracted.avi", exportFromViewer), plain);
+    expectPlain("an export");
+    subtract();
+    Frame().Actions()[actPrint].trigger();
+    expectPlain("printing");
 }
 
 TEST_F(KinoForm, TurnsToOtherFilmsFromTheirBeginning)

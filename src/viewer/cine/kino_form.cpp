@@ -154,10 +154,13 @@ void TfrmKino::changeEvent(QEvent *event)
     QWidget::changeEvent(event);
     if (event->type() != QEvent::ActivationChange || !FIsobrKino)
         return;
+    const bool playing = FTimerThread->GetPlaying();
     if (!isActiveWindow())
-        FAutoPlayShow = FTimerThread->GetPlaying();
-    else if (FAutoPlayShow && !FTimerThread->GetPlaying())
+        FAutoPlayShow = playing;
+    else if (FAutoPlayShow && !playing)
         Start();
+    else if (!playing)
+        ShowFrame(); // the viewer may have turned to another one
 }
 
 void TfrmKino::closeEvent(QCloseEvent *event)

@@ -104,7 +104,10 @@ void TTimerThread::PlayFrame(TClock::time_point &due)
         return;
     }
     if (!GoOn(step.Frames))
-        Synchronize(OnPlayStopped);
+        Synchronize([&] {
+            if (!GoOn(step.Frames)) // the user may have closed or moved the film meanwhile
+                OnPlayStopped();
+        });
 }
 
 bool TTimerThread::GoOn(int frames)

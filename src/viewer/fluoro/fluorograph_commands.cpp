@@ -40,7 +40,7 @@ void TfrmAnalisImageFlu::Filter()
     if (!ActiveImage())
         return;
     const TWaitCursor wait;
-    for (const IIsobr &image : Panel().GetListActiveImages()->Images()) {
+    for (const IIsobr &image : GetListActiveImages()->Images()) {
         if (image->Empty() || image->IsKino())
             continue;
         const TImgRef pixels(*image);
@@ -48,7 +48,7 @@ void TfrmAnalisImageFlu::Filter()
         FilterIsobr(*image, sharpenDetails);
         image->SavePixelsToTempStream();
         image->SetModified(true);
-        Panel().RepaintAllPanelWithImage(image);
+        RepaintImage(image);
     }
 }
 
@@ -116,7 +116,7 @@ void TfrmAnalisImageFlu::SaveCD()
 void TfrmAnalisImageFlu::SaveToAtlas()
 {
     if (const auto atlas = FDataModule.AtlasImagesSaveModule())
-        SaveImagesToAtlas(*atlas, Panel().GetListActiveImages()->Images(), ptDiagnost);
+        SaveImagesToAtlas(*atlas, GetListActiveImages()->Images(), ptDiagnost);
 }
 
 void TfrmAnalisImageFlu::Print()
@@ -138,9 +138,6 @@ void TfrmAnalisImageFlu::Print()
         if (isReport)
             protocol.Report = report;
     }
-    FPrintForm = new TfrmPrintIsobr(window(), FDataModule, FPrintedImages, std::move(protocol),
-                                    FDataModule.ConfigFileName(), false);
-    FPrintForm->setAttribute(Qt::WA_DeleteOnClose);
-    FPrintForm->setWindowModality(Qt::WindowModal);
-    FPrintForm->show();
+    FPrintForm =
+        OpenPrintForm(*this, FDataModule, FPrintedImages, std::move(protocol), FDataModule.ConfigFileName());
 }

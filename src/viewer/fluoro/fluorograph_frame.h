@@ -6,6 +6,7 @@
 #include "viewer/module/data_module.h"
 #include "viewer/module/module_image_form.h"
 #include "viewer/panels/viewing_area.h"
+#include "viewer/windows/filter_window.h"
 
 #include <QMenu>
 
@@ -16,7 +17,10 @@ class TStatusLine;
 
 // The viewer of a fluorography workstation, inside a window of the host. Its list holds the images
 // of many patients. The host says whose it shall show, and hears whose the user has turned to.
-class TfrmAnalisImageFlu : public QWidget, public IFrameFluorograph, public TModuleImageForm {
+class TfrmAnalisImageFlu : public QWidget,
+                           public IFrameFluorograph,
+                           public TModuleImageForm,
+                           public IFilterDLGOwner {
 public:
     // Fills its parent. The owner outlives it.
     TfrmAnalisImageFlu(QWidget *parent, const TdtmAnalisIMG &dataModule, TImagesProtocolIDList protocols,
@@ -48,6 +52,11 @@ public:
     int GetMeasuringToolID(TImageView *, const QMouseEvent &) override { return 0; }
     QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &) override { return nullptr; }
     void MeasuringToolCreated(ThxCustomMeasuringTool *) override {}
+
+    std::unique_ptr<TIsobrItemList> GetListActiveImages() override { return Panel().GetListActiveImages(); }
+    void RepaintImage(const IIsobr &image) override { Panel().RepaintAllPanelWithImage(image); }
+    void RestorePrimaryImage() override { Panel().RestorePrimaryImages(); }
+    void FilterFormClosed() override {} // its own button filters at once
 
 protected:
     void wheelEvent(QWheelEvent *event) override;

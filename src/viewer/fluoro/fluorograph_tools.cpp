@@ -53,7 +53,7 @@ void TfrmAnalisImageFlu::CreateTools(QToolBar &tools)
     addCommand("sbtRotateImg", "rotate", "Вращение изображений",
                [this] { Panel().RotateImages90(rtmRight); });
     addCommand("sbtMirror", "mirror", "Зеркальное отображение", [this] { Panel().MirrorImages(mrX); });
-    addCommand("sbtIsch", "source_image", "Исходное изображение", [this] { Panel().RestorePrimaryImages(); });
+    addCommand("sbtIsch", "source_image", "Исходное изображение", [this] { RestorePrimaryImage(); });
     addMenu("sbtSelect", "settings", "Дополнительные функции", ppmSelect);
     addCommand("sbtPrint", "print", "Печать изображений", [this] { Print(); });
     addMenu("sbtGammaCorr", "gamma", "Гамма-коррекция", ppmGammaCorr);
@@ -65,6 +65,8 @@ void TfrmAnalisImageFlu::CreateTools(QToolBar &tools)
         constexpr int noCorrection = 8;
         Panel().SetGammaCorr(value + noCorrection);
     });
+    // The host brings the images: there is nothing that could load them again.
+    add("sbtRefresh", "refresh", "Обновить (загрузить с сервера)").first->setEnabled(false);
 
     FIsmerDialog =
         std::make_unique<TIsmerDialogAction>(*this, *FPanelIsobr, *sbtIsmer, *FMouseTools, FDataModule);

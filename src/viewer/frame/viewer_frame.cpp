@@ -101,6 +101,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     };
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
+    for (const TViewerAction action : {actPrint, actDICOM_PRN_ADD}) // before they take the images
+        ConnectHandler(&FActions[action], &QAction::triggered, this, &TframeAnalisIsobr::CloseKino);
     FPrintActions = new TPrintActions(FActions, *FPanelIsobr, dataModule,
                                       mode == raImageViewer ? QString() : dataModule.ConfigFileName(),
                                       FProtocolIsslDataList, FProtocolType);

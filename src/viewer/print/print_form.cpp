@@ -119,6 +119,17 @@ TfrmPrintIsobr::~TfrmPrintIsobr()
     delete FPanelImage;
 }
 
+TfrmPrintIsobr *OpenPrintForm(const QWidget &viewer, const TdtmAnalisIMG &dataModule, TIsobrList &images,
+                              TPrintedProtocol protocol, const QString &settingsFile)
+{
+    auto *const form =
+        new TfrmPrintIsobr(viewer.window(), dataModule, images, std::move(protocol), settingsFile, false);
+    form->setAttribute(Qt::WA_DeleteOnClose);
+    form->setWindowModality(Qt::WindowModal);
+    form->show();
+    return form;
+}
+
 void TfrmPrintIsobr::CreateActions()
 {
     FMouseTools = new QActionGroup(this);

@@ -148,3 +148,7 @@ private:
     bool FDragImagePrintMode = false;
     int FWheelDelta = 0;
 };
+
+// Over the viewer that these images belong to, which waits for it and deletes it before they go.
+TfrmPrintIsobr *OpenPrintForm(const QWidget &viewer, const TdtmAnalisIMG &dataModule, TIsobrList &images,
+                              TPrintedProtocol protocol, const QString &settingsFile);

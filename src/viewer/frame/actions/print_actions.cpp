@@ -58,9 +58,6 @@ TPrintedProtocol TPrintActions::PrintedProtocol() const
 void TPrintActions::Print()
 {
     delete FPrintForm;
-    FPrintForm = new TfrmPrintIsobr(FPanels.window(), FDataModule, *FPanels.GetIsobrList(), PrintedProtocol(),
-                                    FSettingsFile, false);
-    FPrintForm->setAttribute(Qt::WA_DeleteOnClose);
-    FPrintForm->setWindowModality(Qt::WindowModal);
-    FPrintForm->show();
+    FPrintForm =
+        OpenPrintForm(FPanels, FDataModule, *FPanels.GetIsobrList(), PrintedProtocol(), FSettingsFile);
 }
