@@ -41,6 +41,24 @@ TDateTime BirthDateFromAge(std::string_view age, TDateTime study)
     }
 }
 
+// Pixel spacing is that in the patient when its maker says how it was corrected, or when it is
+// not the spacing of the detector.
+bool IsCorrectedSpacing(const TDicomAttributes &attributes, const TDicomAttribute &spacing)
+{
+    if (spacing.Tag() != 0x00280030)
+        return false;
+    if (!attributes.GetString(0x0028, 0x0A02).empty())
+        return true;
+    const TDicomAttribute *detector = attributes.GetItem(0x0018, 0x1164);
+    if (!detector || detector->GetCount() < 2)
+        return false;
+    const auto differs = [&](int index) {
+        const double own = spacing.GetAsFloat(index);
+        return std::abs(own - detector->GetAsFloat(index)) > own / 1000;
+    };
+    return differs(0) || differs(1);
+}
+
 } // namespace
 
 std::string TDicomDataset::Text(std::uint16_t group, std::uint16_t element) const
@@ -108,7 +126,7 @@ void TDicomDataset::GetScaleXY(double &scaleX, double &scaleY) const
         scaleY = spacing->GetAsFloat(0);
     }
     const double magnification = FAttributes->GetFloat(0x0018, 0x1114);
-    if (magnification > 0 && magnification != 1) {
+    if (magnification > 0 && magnification != 1 && !(spacing && IsCorrectedSpacing(*FAttributes, *spacing))) {
         scaleX /= magnification;
         scaleY /= magnification;
     }

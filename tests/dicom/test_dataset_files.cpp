@@ -230,8 +230,12 @@ TEST(DatasetFields, PixelSizeComesFromTheFirstElementThatHasIt)
     setPair(object.Attributes().Add(0x0018, 0x1164), 0.2, 0.2);
     object.Attributes().Add(0x0018, 0x1114).SetAsFloat(0, 1.25);
     EXPECT_EQ(scale(object), std::pair(0.2 / 1.25, 0.2 / 1.25));
+    // A spacing that the device has corrected is not corrected again.
     setPair(object.Attributes().Add(0x0028, 0x0030), 0.5, 0.25);
-    object.Attributes().Remove(0x0018, 0x1114);
+    EXPECT_EQ(scale(object), std::pair(0.25, 0.5));
+    setPair(object.Attributes().Add(0x0018, 0x1164), 0.5, 0.25);
+    EXPECT_EQ(scale(object), std::pair(0.2, 0.4));
+    object.Attributes().AddVariant(0x0028, 0x0A02, "GEOMETRY");
     EXPECT_EQ(scale(object), std::pair(0.25, 0.5));
 }
 
