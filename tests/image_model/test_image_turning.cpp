@@ -1,6 +1,7 @@
 #include "dicom/dataset.h"
 #include "image_model/image/isobr.h"
 #include "imaging/frame.h"
+#include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/regions/image_notes.h"
 #include "support/programs.h"
@@ -309,12 +310,22 @@ TEST_F(ImageTurning, MeasurementsGoBackWithTheOriginalPicture)
     study->LocalDB().SaveImageTemp(*image);
     const auto line = std::make_shared<TIsmerLine>(TPoint{1, 2}, TPoint{3, 5}, 1);
     image->AddNewIsmerLine(line);
+    ThxMeasuringToolList &tools = image->MeasuringToolList();
+    auto &distance = dynamic_cast<TPointsTool &>(tools.Add(std::make_unique<ThxMeasuringLine>()));
+    distance.Convert(ShiftMapping({2, 1}));
+    image->SetScaleX(0.5); // calibrated since it was stored
+    image->SetScaleY(0.25);
     image->Rotate90(rtmRight);
     image->ConvertToFragment({1, 0, 5, 3});
     image->MirrorX(mrX);
     image->Rotate90(rtmLeft);
+    image->Rotate90(rtmLeft);
+    EXPECT_EQ(image->ScaleX(), 0.25);
     EXPECT_NE(line->FT1, (TPoint{1, 2}));
     image->RestorePrimaryImageData();
+    ASSERT_EQ(tools.Count(), 1);
+    EXPECT_EQ(distance.Points().front(), (TPointF{2, 1}));
+    EXPECT_EQ(std::pair(image->ScaleX(), image->ScaleY()), std::pair(0.5, 0.25));
     EXPECT_EQ(line->FT1, (TPoint{1, 2}));
     EXPECT_EQ(line->FT2, (TPoint{3, 5}));
 }

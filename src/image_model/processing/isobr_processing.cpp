@@ -4,8 +4,8 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"
-#include "platform/files/data_stream.h"
 
+#include <algorithm>
 #include <ranges>
 
 // The recorded steps of turning, mirroring and cutting, and the way back.
@@ -30,7 +30,7 @@ TPixelMapping WayBack(const TImageProcessItem &step, int width, int height)
     return {};
 }
 
-// What the stored record does not hold goes to its place on the original picture, which is here again.
+// What users have drawn goes to its place on the original picture, which is here again.
 void MoveMeasurementsBack(TIsobr &image)
 {
     int width = image.Width(), height = image.Height();
@@ -45,9 +45,18 @@ void MoveMeasurementsBack(TIsobr &image)
         }
     }
     for (const TPixelMapping &move : moves | std::views::reverse) {
+        image.MeasuringToolList().Convert(move);
         image.IsmerLists().Convert(move);
         image.OverlayList().Convert(move);
     }
+}
+
+bool IsTurned(const TImageProcessProcedures &steps)
+{
+    const auto isTurn = [](const TImageProcessItem &step) {
+        return step.Proc == ipRotate90Right || step.Proc == ipRotate90Left;
+    };
+    return std::ranges::count_if(steps, isTurn) % 2 != 0;
 }
 
 } // namespace
@@ -99,7 +108,7 @@ void TIsobr::ReplayImageProcessing()
 }
 
 // Whoever looks at the image goes on doing so: its references, identity and place in the
-// study stay.
+// study stay. So do measurements and calibration, which a user trying a filter must not lose.
 void TIsobr::RestorePrimaryImageData()
 {
     const std::scoped_lock lock(FLock);
@@ -122,13 +131,8 @@ void TIsobr::RestorePrimaryImageData()
     std::swap(FDicomDataSet, stored.FDicomDataSet);
     FDicomHeaderData = stored.FDicomHeaderData;
     FDICOMHeaderChanged = stored.FDICOMHeaderChanged;
-    FScaleX = stored.FScaleX;
-    FScaleY = stored.FScaleY;
-    TMemoryStream tools;
-    stored.FMeasuringToolList->SaveToStream(tools);
-    tools.SetPosition(0);
-    FMeasuringToolList->Clear();
-    FMeasuringToolList->LoadFromStream(tools);
+    if (IsTurned(FImageProcessing))
+        std::swap(FScaleX, FScaleY);
     MoveMeasurementsBack(*this);
     FImageProcessing.clear();
     PixelsChanged();
