@@ -66,6 +66,21 @@ TEST_F(Volumes, CountTheSlicesAndTheGapsBetweenThem)
     EXPECT_NEAR(Volume.TotalVolume(), 2 + 1 + 2 + 3 * (4 - 5) / 10.0 + 3 * (6 - 5) / 10.0, 1e-5);
 }
 
+TEST_F(Volumes, AreOfOneStudyAndOfParallelSlices)
+{
+    const IIsobr first = Slice(1), second = Slice(2);
+    Volume.AddRegion(Outline(first));
+    EXPECT_TRUE(Volume.Takes(Outline(second)));
+    EXPECT_FALSE(Volume.Takes(Outline(first))) << "it has one there";
+    second->SetProtocol(MakeStudy());
+    EXPECT_FALSE(Volume.Takes(Outline(second))) << "of another patient";
+    const IIsobr turned = Slice(3);
+    turned->Rotate90(rtmRight); // lies as before
+    EXPECT_TRUE(Volume.Takes(Outline(turned)));
+    const IIsobr coronal = TMadeImage{.NumberIsobr = 4, .Orientation = {1, 0, 0, 0, 0, -1}}(Study);
+    EXPECT_FALSE(Volume.Takes(Outline(coronal)));
+}
+
 TEST_F(Volumes, GoWithTheirLastArea)
 {
     int changes = 0;

@@ -13,6 +13,30 @@
 #include <cmath>
 #include <utility>
 
+namespace {
+
+bool AreParallel(const TIsobr &a, const TIsobr &b)
+{
+    constexpr double slack = 0.01; // half a degree
+    const TVector3D sine = Cross(NormalVector(a.DicomHeaderData().ImageOrientation),
+                                 NormalVector(b.DicomHeaderData().ImageOrientation));
+    return Dot(sine, sine) < slack * slack;
+}
+
+} // namespace
+
+bool TfrmCalcVolume::Takes(const TCustomArea &area) const
+{
+    const TIsobr &image = area.Image();
+    const auto fits = [&image](const TRegion &region) {
+        const auto other = region.Image.lock();
+        return !other
+               || (other.get() != &image && other->Protocol() == image.Protocol()
+                   && AreParallel(*other, image));
+    };
+    return area.ToolID() == FVolumeToolID && std::ranges::all_of(FRegions, fits);
+}
+
 void TfrmCalcVolume::AddRegion(TCustomArea &area)
 {
     area.SetCalcVolume(shared_from_this());

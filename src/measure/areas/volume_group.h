@@ -21,6 +21,8 @@ public:
     int VolumeID() const { return FVolumeID; }                   // that the user sees
     std::uint16_t VolumeToolID() const { return FVolumeToolID; } // the kind of area it takes
     int RegionCount() const { return static_cast<int>(FRegions.size()); }
+    // One area on each image, all of one kind, of one study and on parallel slices.
+    bool Takes(const TCustomArea &area) const;
     void AddRegion(TCustomArea &area);
     void DeleteVolume();        // with its areas
     double TotalVolume() const; // cm3, of the areas as they are now

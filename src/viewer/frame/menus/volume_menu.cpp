@@ -3,27 +3,11 @@
 #include "foundation/application.h"
 #include "image_model/image/isobr.h"
 #include "measure/areas/custom_area.h"
-#include "measure/measuring_tools/measuring_tool_list.h"
 
 #include <QActionGroup>
 
 #include <algorithm>
 #include <utility>
-
-namespace {
-
-bool HasAreaOn(const TfrmCalcVolume &volume, TIsobr &image)
-{
-    const ThxMeasuringToolList &tools = image.MeasuringToolList();
-    for (int i = 0; i < tools.Count(); ++i) {
-        const auto *area = dynamic_cast<const TCustomArea *>(&tools.GetItem(i));
-        if (area && area->frmCalcVolume().get() == &volume)
-            return true;
-    }
-    return false;
-}
-
-} // namespace
 
 TVolumeMenu::TVolumeMenu(QWidget *parent) : QMenu(parent), FGroup(new QActionGroup(this))
 {
@@ -77,12 +61,10 @@ std::shared_ptr<TfrmCalcVolume> TVolumeMenu::ChosenVolume() const
     return nullptr;
 }
 
-// A volume has one area on each slice, all of one kind.
 void TVolumeMenu::AddArea(TCustomArea &area)
 {
     const auto chosen = ChosenVolume();
-    const bool fits = chosen && chosen->VolumeToolID() == area.ToolID() && !HasAreaOn(*chosen, area.Image());
-    (fits ? *chosen : CreateVolume(area.ToolID())).AddRegion(area);
+    (chosen && chosen->Takes(area) ? *chosen : CreateVolume(area.ToolID())).AddRegion(area);
 }
 
 // The areas of an image may be going just now.
