@@ -128,3 +128,21 @@ TEST_F(MeasuringView, TheEndOfAViewTakesItsHalfDrawnTool)
     EXPECT_EQ(image->MeasuringToolList().Count(), 0);
     Window.Release(View(), {100, 200}, Qt::LeftButton);
 }
+
+TEST_F(MeasuringView, ToolsThatAreNotShownStayWhereTheyAre)
+{
+    Window.MeasuringToolID = ThxMeasuringLine::ID;
+    Window.Drag(View(), {200, 200}, {{300, 200}}, Qt::LeftButton);
+    Window.MeasuringToolID = 0;
+    const auto moves = [&] {
+        const auto &line = dynamic_cast<const TPointsTool &>(Tools().GetItem(0));
+        const TPointF before = line.Points()[0];
+        Window.Drag(View(), {250, 200}, {{250, 230}, {250, 260}}, Qt::RightButton);
+        return line.Points()[0] != before;
+    };
+    Window.Panel().SetShowInfoMode(imText);
+    EXPECT_FALSE(moves());
+    Window.Drag(View(), {250, 260}, {{250, 230}, {250, 200}}, Qt::RightButton); // the image back
+    Window.Panel().SetShowInfoMode(imText | imIsmerVisible);
+    EXPECT_TRUE(moves());
+}

@@ -142,6 +142,7 @@ private:
     bool OverSelectMark(QPoint pos) const;
     ThxCustomMeasuringTool *MeasuringTool() const; // that has the mouse
     void PressImage(QMouseEvent &event);
+    bool ShowsMeasuringTools() const;
     bool CaptureMeasuringTool(const QMouseEvent &event);
     void ReleaseMeasuringTool(ThxCustomMeasuringTool &tool, const QMouseEvent &event);
     void MeasuringToolEdited(const IIsobr &image, ThxCustomMeasuringTool &tool, TMouseUpResult result);

@@ -106,11 +106,19 @@ bool TImageView::OverSelectMark(QPoint pos) const
     return pos.x() >= mark.x() && pos.y() >= mark.y();
 }
 
+// Tools that the panel does not show stay where they are.
+bool TImageView::ShowsMeasuringTools() const
+{
+    return FItem && FParentPanel->ShowInfoMode() & imIsmerVisible;
+}
+
 bool TImageView::CaptureMeasuringTool(const QMouseEvent &event)
 {
     if (!FItem || !FParentPanel->CanMeasure())
         return false;
-    const int toolID = FParentPanel->AnalisImageForm().GetMeasuringToolID(this, event);
+    const int toolID = FParentPanel->AnalisImageForm().GetMeasuringToolID(this, event); // may show them
+    if (!ShowsMeasuringTools())
+        return false;
     FMeasuringTool = FItem->Isobr->MeasuringToolList().MouseCaptured(*this, MeasuringMouse(event),
                                                                      static_cast<std::uint16_t>(toolID),
                                                                      FItem->IsobrPanelData.ImageViewArea);
@@ -216,7 +224,7 @@ void TImageView::Hover(QMouseEvent &event)
         handler(*this, event);
     if (FMouseEventMode == bmDragImagePrint)
         SetScreenCursor(Qt::DragMoveCursor);
-    else if (FMouseEventMode == bmModeNone && FItem && !FOverlayHand->Hover(event.pos()))
+    else if (FMouseEventMode == bmModeNone && ShowsMeasuringTools() && !FOverlayHand->Hover(event.pos()))
         FItem->Isobr->MeasuringToolList().MouseMoveUnCaptured(*this, MeasuringMouse(event),
                                                               FItem->IsobrPanelData.ImageViewArea);
 }
@@ -374,7 +382,7 @@ void TImageView::mouseDoubleClickEvent(QMouseEvent *event)
         return; // the release still places a point of the tool
     if (FOverlayHand->DblClick(*event))
         return;
-    if (FItem
+    if (ShowsMeasuringTools()
         && FItem->Isobr->MeasuringToolList().DblClick(*this, ToPoint(event->pos()),
                                                       FItem->IsobrPanelData.ImageViewArea))
         return;
