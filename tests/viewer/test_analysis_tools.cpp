@@ -3,6 +3,7 @@
 #include "foundation/controls/numeric_edits.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/regions/ismer_lists.h"
+#include "platform/files/data_stream.h"
 #include "support/dialog_answers.h"
 #include "support/input.h"
 #include "viewer/frame/actions/ismer_dialog_action.h"
@@ -18,6 +19,7 @@
 #include <QLayout>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QTemporaryDir>
 #include <QToolButton>
 
 namespace {
@@ -171,6 +173,11 @@ TEST_F(AnalysisTools, CurvesOfAFilmOpenFromTheMeasurements)
     for (const TPoint point : {TPoint{5, 5}, TPoint{15, 5}, TPoint{15, 15}, TPoint{5, 15}})
         region->ADD(point);
     film->AddNewOblastj(region);
+    const QTemporaryDir folder; // where films of a database go
+    TMemoryStream record;
+    film->SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    film->LoadKinoFromArhivStream(record, folder.filePath("film"));
     Frame().Images().AddNewIsobr(film, false, 0);
     Frame().ImageListChanged();
     Panel().SetActiveImage(Panel().ImageView(0));

@@ -229,7 +229,7 @@ void TfrmIsmerDLG::SumFrames()
 void TfrmIsmerDLG::AnalyseCurves()
 {
     const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
-    if (image && image->IsKino() && !image->KinoLoaded() && image->OblastjList().Count() > 0)
+    if (image && image->IsKino() && image->OblastjList().Count() > 0)
         TfrmVremAkt(this, *this).exec();
 }
 
