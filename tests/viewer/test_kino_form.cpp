@@ -347,3 +347,20 @@ TEST_F(KinoForm, PlaysASeriesOfStills)
     Frame().Actions()[actKino].trigger();
     EXPECT_EQ(Position().maximum(), slices->IsobrCount() - 1);
 }
+
+TEST_F(KinoForm, ALineOfKnownLengthCalibratesTheFilm)
+{
+    Frame().Actions()[actCalibration].trigger();
+    WhenAsked([](QWidget &dialog) {
+        dialog.findChild<QLineEdit *>()->setText("20");
+        static_cast<QDialog &>(dialog).accept();
+    });
+    const TImageView &view = KinoView();
+    QWindow *const window = view.window()->windowHandle();
+    const auto place = [&](QPoint pos) { return view.mapTo(view.window(), pos); };
+    QTest::mousePress(window, Qt::LeftButton, {}, place({50, 50}));
+    QTest::mouseMove(window, place({150, 50}));
+    QTest::mouseRelease(window, Qt::LeftButton, {}, place({150, 50}));
+    const double spacing = 20 * view.IsobrData()->ImageViewArea.Zoom / 100;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(Film->ScaleX() - spacing) < 1e-4; }));
+}

@@ -125,6 +125,11 @@ TEST_F(MeasuringActions, CalibrationGivesTheLineTheTypedLength)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }));
     EXPECT_TRUE(message.startsWith("Ошибка ввода данных.")) << message.toStdString();
     EXPECT_NEAR(Image()->ScaleY(), spacing, 1e-4);
+
+    Image()->SetScaleY(spacing / 2); // pixels that are not square stay so
+    calibrate("51", {});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(Image()->ScaleX() - 2 * spacing) < 1e-4; }));
+    EXPECT_NEAR(Image()->ScaleY(), spacing, 1e-4);
 }
 
 TEST_F(MeasuringActions, AreasOnSeveralSlicesMakeOneVolume)

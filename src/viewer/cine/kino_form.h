@@ -58,7 +58,7 @@ public:
         return FViewer.GetMeasuringToolID(view, event);
     }
     QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &) override { return nullptr; }
-    void MeasuringToolCreated(ThxCustomMeasuringTool *) override {}
+    void MeasuringToolCreated(ThxCustomMeasuringTool *tool) override { FViewer.MeasuringToolCreated(tool); }
     void ImageOverlayCreated(TImageView &view, const std::shared_ptr<TkivImageOverlay> &overlay) override
     {
         FViewer.ImageOverlayCreated(view, overlay);

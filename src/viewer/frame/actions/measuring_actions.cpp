@@ -172,11 +172,12 @@ void TMeasuringActions::MeasuringToolCreated(ThxCustomMeasuringTool &tool)
 
 void TMeasuringActions::Calibrate(const THeldTool &line)
 {
-    TImageView *const view = FPanels.ActiveImage();
-    if (!line.Exists() || !view || view->IsobrView() != line.Image)
+    if (!line.Exists())
         return;
     const auto &points = static_cast<const ThxMeasuringLine *>(line.Tool)->Points();
-    const double pixels = MeasuredLength(points[0], points[1], {});
+    // Pixels that are not square keep their shape.
+    const double shape = line.Image->ScaleY() / line.Image->ScaleX();
+    const double pixels = MeasuredLength(points[0], points[1], {1, static_cast<float>(shape)});
     QString text = "0";
     if (pixels == 0 || !ShowInputQuery("Ввод данных", "Введите длину линии в мм", text))
         return;
@@ -184,8 +185,15 @@ void TMeasuringActions::Calibrate(const THeldTool &line)
     if (!length || !std::isfinite(*length) || *length < 0)
         throw std::runtime_error(
             QStringLiteral("Ошибка ввода данных.\r\n\"%1\" не является длиной.").arg(text).toStdString());
-    view->SetImageScaleXY(*length / pixels, *length / pixels);
+    const double scaleX = *length / pixels, scaleY = scaleX * shape;
+    if (TImageView *const view = FPanels.ActiveImage(); view && view->IsobrView() == line.Image) {
+        view->SetImageScaleXY(scaleX, scaleY);
+    } else { // the line was drawn in the cine window
+        line.Image->SetScaleX(scaleX);
+        line.Image->SetScaleY(scaleY);
+    }
     FPanels.RePaintPanelImageAll();
+    OverlayChanged(line.Image);
 }
 
 void TMeasuringActions::ShowEtalons()
