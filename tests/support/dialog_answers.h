@@ -17,6 +17,17 @@ inline void WhenAsked(std::function<void(QWidget &)> answer)
     });
 }
 
+// The same for what drops down.
+inline void WhenDroppedDown(std::function<void(QWidget &popup)> action)
+{
+    QTimer::singleShot(0, qApp, [action = std::move(action)] {
+        if (QWidget *popup = QApplication::activePopupWidget())
+            action(*popup);
+        else
+            WhenDroppedDown(action);
+    });
+}
+
 inline void Click(QWidget &dialog, const char *button)
 {
     dialog.findChild<QPushButton *>(button)->click();

@@ -5,6 +5,7 @@
 #include "support/input.h"
 #include "support/study_images.h"
 #include "support/test_host.h"
+#include "viewer/frame/analysis_window.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/reference/atlas.h"
 #include "viewer/reference/tree_lexem.h"
@@ -15,7 +16,9 @@
 
 #include <QCheckBox>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPlainTextEdit>
+#include <QPrintPreviewWidget>
 #include <QTest>
 #include <QToolButton>
 
@@ -222,6 +225,55 @@ TEST_F(Atlas, EachRowShowsItsOwnPatient)
     Select({"Кости"});
     Button("SpeedButton1").click();
     EXPECT_EQ(Images(), "");
+}
+
+TEST_F(Atlas, TakesImagesFromAViewer)
+{
+    TfrmAnalisIsobr viewer(*DataModule, raRedakt, {{-1, 5, 7, ptDiagnost}}, ptDiagnost);
+    viewer.show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !viewer.Frame().IsLoading(); }, 30000));
+    QCoreApplication::processEvents();
+    viewer.findChild<QAction *>("actAtlasImages")->trigger();
+    EXPECT_EQ(Host->Told.join(';'), "atlas 1/5 5 7");
+}
+
+TEST_F(Atlas, PrintsTheListWithTheChosenColumnsInTheChosenOrder)
+{
+    // Marks lines of a list that drops down, or takes the marks away.
+    const auto choose = [this](const char *button, const QStringList &titles) {
+        WhenDroppedDown([titles](QWidget &popup) {
+            auto &list = *popup.findChild<QListWidget *>();
+            for (const QString &title : titles)
+                ClickMouse(*list.viewport(),
+                           list.visualItemRect(list.findItems(title, Qt::MatchExactly)[0]).center());
+            PressKey(list, Qt::Key_Return);
+        });
+        Button(button).click();
+    };
+    Select({"Лёгкие"});
+    EXPECT_EQ(Listed("NumberVidIssl"), "Вид 2|Вид 4|Вид 2");
+    choose("sbtViborField", {"ФИО", "Пол"});
+    QStringList shown;
+    for (const TGridColumn &column : Grid->Columns())
+        if (column.Visible)
+            shown += column.FieldName;
+    EXPECT_EQ(shown.mid(0, 3).join(' '), "NumberPor Pol DateIssl");
+    choose("sbtSort", {"Пол", "Дата иссл."});
+    EXPECT_EQ(Listed("NumberVidIssl"), "Вид 4|Вид 2|Вид 2");
+    WhenAsked([](QWidget &dialog) {
+        const auto &preview = *dialog.findChild<QPrintPreviewWidget *>();
+        EXPECT_EQ(preview.pageCount(), 1);
+        EXPECT_EQ(preview.orientation(), QPageLayout::Landscape);
+        dialog.close();
+    });
+    Button("BitBtn1").click();
+
+    Window.reset();
+    Open(); // in the same order
+    Select({"Лёгкие"});
+    EXPECT_EQ(Listed("NumberVidIssl"), "Вид 4|Вид 2|Вид 2");
+    choose("sbtSort", {"Пол", "Дата иссл."});
+    EXPECT_EQ(Listed("NumberVidIssl"), "Вид 2|Вид 4|Вид 2");
 }
 
 TEST_F(Atlas, WhoMayRemoveAStudy)

@@ -25,16 +25,6 @@ const char Templates[] = R"(
     insert into DGN_PROTEZ_KATALOG values (2, 1, 'малый', 0, null);
     insert into DGN_PROTEZ_KATALOG values (3, 1, 'большой', 1, null);)";
 
-void WhenDroppedDown(std::function<void(QWidget &popup)> action)
-{
-    QTimer::singleShot(0, qApp, [action = std::move(action)] {
-        if (QWidget *popup = QApplication::activePopupWidget())
-            action(*popup);
-        else
-            WhenDroppedDown(action);
-    });
-}
-
 TkivTreeNode *NodeOf(const TkivTreeView &tree, const QString &text)
 {
     TkivTreeNode *node = tree.GetFirstNode();

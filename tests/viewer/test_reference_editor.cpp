@@ -4,6 +4,7 @@
 #include "viewer/reference/reference_editor.h"
 #include "viewer/reference/reference_grid.h"
 
+#include <QLineEdit>
 #include <QTreeWidgetItem>
 
 #include <gtest/gtest.h>
@@ -66,14 +67,14 @@ TEST_F(ReferenceEditor, ShowsADepartmentsOwnRowsInAnyOrder)
               "7 48");
 }
 
-TEST_F(ReferenceEditor, StoresARowThatIsHalfTypedWhenItCloses)
+TEST_F(ReferenceEditor, StoresTheFirstRowOfATableThatIsHalfTypedWhenItCloses)
 {
-    std::unique_ptr<QWidget> frame(Open(50));
-    TkivClientDataSet &servers = DataModule.ReferenceTables().GetDICOMServersDataSet();
-    servers.Append();
-    servers.FieldByName("DESCRIPTION").SetValue("Новый");
+    std::unique_ptr<QWidget> frame(Open(lgEtalons));
+    Parent.show();
+    TypeText(*frame->findChild<ThxDBGrid *>(), "Ш");
+    frame->findChild<QLineEdit *>()->setText("Шарик");
     frame.reset();
-    EXPECT_EQ(Host->Database.RunSQL("select DESCRIPTION from DICOM_SERVERS where ID = 2;"), "Новый");
+    EXPECT_EQ(Host->Database.RunSQL("select LEXEM_TEXT from DGN_LEX_IMG where LEXEM_GROUP = 47;"), "Шарик");
 }
 
 TEST_F(ReferenceEditor, LeavesOtherNodesToTheHost)

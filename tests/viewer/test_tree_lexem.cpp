@@ -194,6 +194,27 @@ TEST_F(TreeLexem, KeepsUpWithAnotherWorkstation)
     Tree.EndEdit(false);
     QApplication::processEvents();
     EXPECT_EQ(Shown(), "C \tA \t\ta1 \t\ta2 \t\t\tdeep ");
+
+    // It has moved a2 out of A, which goes here without it, and put something below a1 instead.
+    for (const char *change : {"update DGN_PROTEZ_KATALOG set PARENT_ID = 0 where ID = 3;",
+                               "insert into DGN_PROTEZ_KATALOG values (50, 2, 'new', 0, null);",
+                               "delete from DGN_PROTEZ_KATALOG where ID = 50;"}) {
+        Host.RunSQL(change);
+        Tree.Select({Node("A")});
+        Answer("Удалить", "Yes");
+        Answer("Восстановить", "Yes");
+        Press("Удалить ветвь");
+        WhenAsked([](QWidget &dialog) { dialog.close(); });
+        QApplication::processEvents();
+        EXPECT_TRUE(Node("A")) << change;
+        EXPECT_EQ(Shown(), Stored());
+    }
+    Host.RunSQL("delete from DGN_PROTEZ_KATALOG where ID = 1;");
+    Tree.Select({Node("A")});
+    Press("Вставить новую вложенную ветвь");
+    WhenAsked([](QWidget &dialog) { dialog.close(); });
+    QApplication::processEvents();
+    EXPECT_EQ(Shown(), "a1 a2 \tdeep C ");
     Tree.Select({Node("C")});
     Press("Вставить новую ветвь");
     EXPECT_EQ(Shown(), Stored());

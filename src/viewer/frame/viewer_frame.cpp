@@ -121,6 +121,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     for (const TViewerAction action : {actSave, actDelete, actAtlasImages, actProtocol})
         FActions[action].setVisible(dataModule.HasHost()
                                     && (mode == raSmotr || mode == raRedakt || mode == raNoLoad));
+    if (!dataModule.AtlasImagesSaveModule())
+        FActions[actAtlasImages].setVisible(false);
     FWindowActions = std::make_unique<TWindowActions>(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FIsmerDialog = std::make_unique<TIsmerDialogAction>(*this, *FPanelIsobr, FActions[actIsmerOLD],
                                                         FActions.MouseTools(), dataModule);

@@ -13,6 +13,7 @@ TReferenceGrid::TReferenceGrid(QWidget *parent, TkivClientDataSet &table, std::v
 TReferenceGrid::~TReferenceGrid()
 {
     try {
+        CommitEditor();
         FTable.CheckBrowseMode();
     } catch (...) {
         ReportCurrentException();

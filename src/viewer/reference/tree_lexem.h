@@ -85,7 +85,9 @@ private:
     int NextID() const;
     int NextNumberSort() const;
     std::vector<TkivTreeNode *> SelectionFromTop() const;
-    void CheckMove(const std::vector<TkivTreeNode *> &nodes, int targetID);
+    void CheckStored(const std::function<bool()> &isPossible);
+    bool CanStoreMove(const std::vector<TkivTreeNode *> &nodes, int targetID) const;
+    bool CanStoreDeletion(const std::vector<TkivTreeNode *> &nodes) const;
     void MoveNodes(const std::function<void()> &changes);
 
     void Rebuild();

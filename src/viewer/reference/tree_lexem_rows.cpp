@@ -7,7 +7,9 @@
 #include <QScopedValueRollback>
 
 #include <algorithm>
+#include <ranges>
 #include <stdexcept>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace {
@@ -22,14 +24,14 @@ int IDOf(const TkivTreeNode *node)
     return node ? TLexemNodeData::Of(*node).ID : 0;
 }
 
-// Children before their parents.
-void CollectIDs(const TkivTreeNode &branch, std::vector<int> &ids)
+// The node and all below it, from top to bottom.
+std::vector<const TkivTreeNode *> BranchOf(const TkivTreeNode &branch)
 {
-    const std::size_t first = ids.size();
+    std::vector<const TkivTreeNode *> nodes;
     for (const TkivTreeNode *node = &branch; node && (node == &branch || node->HasAsParent(&branch));
          node = node->GetNext())
-        ids.push_back(IDOf(node));
-    std::reverse(ids.begin() + static_cast<std::ptrdiff_t>(first), ids.end());
+        nodes.push_back(node);
+    return nodes;
 }
 
 } // namespace
@@ -98,6 +100,7 @@ void TfrmTreeLexem::NewPodrasdel()
 void TfrmTreeLexem::AddNew(TkivTreeNode *parent)
 {
     FTree->EndEdit(false);
+    CheckStored([&] { return !parent || FTable.FindRow(IDOf(parent)); });
     TkivTreeNode *node = nullptr;
     ChangeRows([&] {
         node = FTree->AddChild(parent, {}, NodeData(AppendRow(IDOf(parent), {}, 0)));
@@ -152,14 +155,12 @@ void TfrmTreeLexem::DeleteRasdel()
                               mtWarning, {mbYes, mbCancel})
                    != mrYes))
         return;
-    std::vector<int> ids;
-    for (const TkivTreeNode *node : nodes)
-        CollectIDs(*node, ids);
+    CheckStored([&] { return CanStoreDeletion(nodes); });
     ChangeRows([&] {
-        for (const int id : ids) {
-            if (FTable.FindRow(id))
-                FTable.DataSet->Delete();
-        }
+        for (const TkivTreeNode *branch : nodes)
+            for (const TkivTreeNode *node : BranchOf(*branch) | std::views::reverse) // children first
+                if (FTable.FindRow(IDOf(node)))
+                    FTable.DataSet->Delete();
     });
     {
         const QScopedValueRollback changing(FChanging, true);
@@ -246,26 +247,58 @@ bool TfrmTreeLexem::CanReorderBefore(const TkivTreeNode *target) const
               });
 }
 
-// Somebody at another workstation may have moved or deleted branches since the table was read:
-// one that came to lie below itself would be lost.
-void TfrmTreeLexem::CheckMove(const std::vector<TkivTreeNode *> &nodes, int targetID)
+// Somebody at another workstation may have moved or deleted branches since the table was read.
+void TfrmTreeLexem::CheckStored(const std::function<bool()> &isPossible)
 {
     if (!FTable.DataSet->IsWriteThrough())
         return;
     FTable.DataSet->Reload();
-    bool isPossible =
-        std::ranges::all_of(nodes, [this](const TkivTreeNode *node) { return FTable.FindRow(IDOf(node)); });
-    std::unordered_set<int> path;
-    for (const TkivTreeNode *node : nodes)
-        path.insert(IDOf(node));
-    for (int id = targetID; isPossible && id != 0;) {
-        isPossible = path.insert(id).second && (FTable.FindRow(id) || id != targetID);
-        id = FTable.FindRow(id) ? FTable.DataSet->FieldByName(FTable.ParentIDField).AsInteger() : 0;
-    }
-    if (isPossible)
+    if (isPossible())
         return;
     RebuildLater();
-    throw std::runtime_error("Дерево изменено другим пользователем. Повторите перемещение.");
+    throw std::runtime_error("Дерево изменено другим пользователем. Повторите действие.");
+}
+
+// A branch that came to lie below itself would be lost.
+bool TfrmTreeLexem::CanStoreMove(const std::vector<TkivTreeNode *> &nodes, int targetID) const
+{
+    std::unordered_set<int> path;
+    for (const TkivTreeNode *node : nodes) {
+        if (!FTable.FindRow(IDOf(node)))
+            return false;
+        path.insert(IDOf(node));
+    }
+    for (int id = targetID; id != 0;) {
+        const bool exists = FTable.FindRow(id);
+        if (!path.insert(id).second || (!exists && id == targetID))
+            return false;
+        id = exists ? FTable.DataSet->FieldByName(FTable.ParentIDField).AsInteger() : 0;
+    }
+    return true;
+}
+
+// No other branch goes than the user has seen.
+bool TfrmTreeLexem::CanStoreDeletion(const std::vector<TkivTreeNode *> &nodes) const
+{
+    std::unordered_map<int, int> parents; // 0: any, of the nodes themselves
+    for (const TkivTreeNode *branch : nodes)
+        for (const TkivTreeNode *node : BranchOf(*branch))
+            parents[IDOf(node)] = node == branch ? 0 : IDOf(node->Parent());
+    const TField &idField = FTable.DataSet->FieldByName(FTable.IDField);
+    const TField &parentField = FTable.DataSet->FieldByName(FTable.ParentIDField);
+    std::size_t found = 0;
+    bool isSame = true;
+    FTable.DataSet->WithEachRecord([&] {
+        const int parentID = parentField.AsInteger();
+        const auto shown = parents.find(idField.AsInteger());
+        if (shown == parents.end()) {
+            isSame = isSame && !parents.contains(parentID);
+            return;
+        }
+        ++found;
+        isSame = isSame && (shown->second == 0 || shown->second == parentID);
+    });
+    return isSame && found == parents.size();
 }
 
 void TfrmTreeLexem::MoveNodes(const std::function<void()> &changes)
@@ -278,7 +311,7 @@ void TfrmTreeLexem::MoveNodes(const std::function<void()> &changes)
 void TfrmTreeLexem::MoveSelection(TkivTreeNode *target, bool toBegin)
 {
     std::vector<TkivTreeNode *> nodes = SelectionFromTop();
-    CheckMove(nodes, IDOf(target));
+    CheckStored([&] { return CanStoreMove(nodes, IDOf(target)); });
     MoveNodes([&] {
         for (const TkivTreeNode *node : nodes)
             SetRowValue(IDOf(node), FTable.ParentIDField, IDOf(target));

@@ -1,3 +1,4 @@
+#include "support/dialog_answers.h"
 #include "support/input.h"
 
 #include "foundation/controls/select_list.h"
@@ -11,17 +12,6 @@
 namespace {
 
 const TSelectItems Items = {{"A", 1}, {"Б", 2}, {"C", 3}, {"C", 4}};
-
-// Does it once the popup is open.
-void WhenDroppedDown(std::function<void(QWidget &popup)> action)
-{
-    QTimer::singleShot(0, qApp, [action = std::move(action)] {
-        if (QWidget *popup = QApplication::activePopupWidget())
-            action(*popup);
-        else
-            WhenDroppedDown(action);
-    });
-}
 
 QString Texts(const TSelectItems &items)
 {

@@ -101,6 +101,7 @@ protected:
     void focusOutEvent(QFocusEvent *event) override;
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
     void updateGeometries() override;
+    void CommitEditor(); // what is being typed goes into the row
 
 private:
     void DataSetChanged(TDataSetChange change) override;
@@ -118,7 +119,6 @@ private:
     void PaintBoolean(QPainter &canvas, const QRect &rect, const TField &field,
                       const TBooleanStrings &strings) const;
 
-    void CommitEditor();
     void StartEditor(QKeyEvent *typed = nullptr);
     bool HandleMoveKey(const QKeyEvent &event);
     bool HandleEditKey(QKeyEvent &event);

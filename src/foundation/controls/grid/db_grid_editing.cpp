@@ -29,8 +29,6 @@ void ThxDBGrid::StartEditor(QKeyEvent *typed)
     const int column = SelectedColumn();
     if (!CanModify(column) || IsBooleanField(ColumnField(column), strings))
         return;
-    if (FDataSet->IsEmpty())
-        FDataSet->Append();
     edit(currentIndex(), typed ? AnyKeyPressed : EditKeyPressed, typed);
 }
 
@@ -155,8 +153,12 @@ bool ThxDBGrid::HandleEditKey(QKeyEvent &event)
     default:
         break;
     }
-    const bool types = !event.text().isEmpty() && event.text()[0].isPrint() && !control && CanModify(column);
-    if (types)
-        StartEditor(&event);
-    return types;
+    if (event.text().isEmpty() || !event.text()[0].isPrint() || control)
+        return false;
+    if (FDataSet->IsEmpty() && !ReadOnly && !FDataSet->ReadOnly)
+        FDataSet->Append(); // has a current cell then
+    if (!CanModify(SelectedColumn()))
+        return false;
+    StartEditor(&event);
+    return true;
 }
