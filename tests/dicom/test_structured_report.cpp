@@ -4,7 +4,10 @@
 #include "support/programs.h"
 
 #include <QFile>
+#include <QRegularExpression>
+#include <QSet>
 #include <QTemporaryDir>
+#include <QTextDocument>
 
 #include <gtest/gtest.h>
 
@@ -34,7 +37,12 @@ protected:
             "<modality>SR</modality><patient><id>42</id><name><last>Иванова</last><first>Анна</first></name>"
             "<sex>F</sex></patient><study uid=\"1.2.1\"/><series uid=\"1.2.2\"><number>1</number></series>"
             "<instance uid=\"1.2.3\"><number>1</number></instance>"
-            "<document><completion flag=\"PARTIAL\"/><verification flag=\"UNVERIFIED\"/><content>"
+            "<document><completion flag=\"PARTIAL\"><description>черновик</description>"
+            "</completion><verification flag=\"VERIFIED\"><observer pos=\"1\"><datetime>2020-02-04T01:02:03"
+            "</datetime><name><last>Сидоров</last></name><organization>Клиника</organization></observer>"
+            "</verification><predecessor><study uid=\"1.2.1\"><series uid=\"1.2.2\"><value>"
+            "<sopclass uid=\"1.2.840.10008.5.1.4.1.1.88.33\"/><instance uid=\"1.2.3.0\"/></value></series>"
+            "</study></predecessor><content>"
             "<date>2020-02-03</date><time>10:11:12</time><container flag=\""
             + flag + "\">" + QString(Concept).arg("Заключение") + content
             + "</container></content></document></report>";
@@ -51,6 +59,12 @@ protected:
         QStringList lines;
         TSRContentItem(Report.Attributes()).ExportToHtml(lines, anonymous);
         return lines.join('\n');
+    }
+
+    QString OtherPage() const
+    {
+        const QByteArray page = RunProgram("dsr2html", {"-q", "+Rd", FFolder.filePath("report.dcm")});
+        return QString::fromUtf8(page.left(page.lastIndexOf("<hr>")));
     }
 
     TDicomDataset Report;
@@ -81,6 +95,55 @@ TEST_F(StructuredReport, RunningTextHasNoNames)
     Make("CONTINUOUS", Item("text", "Описание", "<value>Узел</value>")
                            + Item("num", "Диаметр", "<value>3</value>" + Millimetres));
     EXPECT_TRUE(Page().contains("\nУзел\n<u>           3.00 mm</u>\n")) << Page().toStdString();
+}
+
+// Every word that another program finds in a report stands on the page too.
+TEST_F(StructuredReport, ShowsAllThatAnotherProgramShows)
+{
+    const QString image = "<sopclass uid=\"1.2.840.10008.5.1.4.1.1.2\"/><instance uid=\"1.2.9\"/>",
+                  curve = "<sopclass uid=\"1.2.840.10008.5.1.4.1.1.9.1.1\"/><instance uid=\"1.2.8\"/>"
+                          "<channels>1/2</channels>",
+                  seen = "<observation><datetime>2019-05-06T07:08:09</datetime></observation>";
+    const auto below = [](QString item, const QString &attributes) {
+        return item.insert(item.indexOf('>'), ' ' + attributes);
+    };
+    const QString outline = below(
+        Item("scoord", "Контур",
+             Item("image", "Снимок", "<value>" + image + "<frames>3,4</frames></value>", "SELECTED FROM")
+                 + "<data>10.5/20,30/40.25</data>",
+             "INFERRED FROM"),
+        "type=\"POLYLINE\"");
+    const QString moment =
+        below(Item("tcoord", "Интервал",
+                   Item("waveform", "Кривая", "<value>" + curve + "</value>", "SELECTED FROM")
+                       + "<data type=\"TIME OFFSET\">1.5,2.5</data>",
+                   "INFERRED FROM"),
+              "type=\"SEGMENT\"");
+    const QString items =
+        below(Item("text", "Основание", seen + "<value>Узел</value>"), "id=\"2\"")
+        + Item("num", "Диаметр", outline + "<value>12.25</value>" + Millimetres)
+        + Item("num", "Частота", moment + "<value>61.75</value>" + Millimetres)
+        + Item("code", "Оценка",
+               "<reference ref=\"2\"><relationship>INFERRED FROM</relationship></reference>"
+                   + Item("text", "Уточнение", "<value>предварительно</value>", "HAS CONCEPT MOD")
+                   + "<value>K1</value><scheme><designator>99TEST</designator></scheme>"
+                     "<meaning>Доброкачественный</meaning>");
+    for (const char *flag : {"SEPARATE", "CONTINUOUS"}) {
+        Make(flag, items);
+        // Those of the report: its own captions and its footer are the other program's.
+        const QRegularExpression ofReport("[а-яё]|\\w.*\\d|\\d.*\\w|polyline|segment|verified|partial",
+                                          QRegularExpression::UseUnicodePropertiesOption);
+        const auto words = [&](const QString &html) {
+            QTextDocument page;
+            page.setHtml(html);
+            const QStringList all = page.toPlainText().toLower().split(
+                QRegularExpression("[\\s,()\"#*=]+|:(?=\\s)"), Qt::SkipEmptyParts);
+            const QStringList own = all.filter(ofReport);
+            return QSet<QString>(own.begin(), own.end());
+        };
+        const QSet<QString> missing = words(OtherPage()) - words(Page());
+        EXPECT_TRUE(missing.isEmpty()) << QStringList(missing.values()).join(' ').toStdString();
+    }
 }
 
 TEST_F(StructuredReport, HidesAnAnonymousPatient)

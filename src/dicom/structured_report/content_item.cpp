@@ -57,7 +57,7 @@ TSRContentItem::TSRContentItem(TDicomAttributes &report, bool separate)
 TSRContentItem::TSRContentItem(TDicomAttributes &attributes, const TSRContentItem &parent)
     : FAttributes(attributes),
       FCharSet(parent.FCharSet),
-      FIsRoot(false),
+      FRoot(parent.FRoot),
       FContinuityOfContent(parent.FContinuityOfContent)
 {
     ReadContent();
@@ -69,10 +69,7 @@ void TSRContentItem::ReadContent()
         FCharSet = charSet;
     if (const std::string continuity = FAttributes.GetString(0x0040, 0xA050); !continuity.empty())
         FContinuityOfContent = continuity == "SEPARATE";
-    if (const TDicomAttribute *content = FAttributes.GetItem(0x0040, 0xA730))
-        for (int i = 0; i < content->GetCount(); ++i)
-            if (TDicomAttributes *item = content->GetAttributes(i))
-                AddContentItem(*item);
+    ForEachItem(FAttributes, 0x0040, 0xA730, [this](TDicomAttributes &item) { AddContentItem(item); });
 }
 
 TSRContentItem &TSRContentItem::AddContentItem(TDicomAttributes &attributes)

@@ -46,6 +46,7 @@ class TSRContentItem {
 public:
     // Of a whole report. separate: whether its items are paragraphs of their own, if it does not say.
     explicit TSRContentItem(TDicomAttributes &report, bool separate = false);
+    TSRContentItem(const TSRContentItem &) = delete; // the items below know the root
 
     TSRContentItem &AddContentItem(TDicomAttributes &attributes);
     int Count() const { return static_cast<int>(FItems.size()); }
@@ -77,10 +78,14 @@ private:
 
     void HeadToHtml(QStringList &lines, bool anonymous) const;
     void ItemToHtml(QStringList &lines) const;
+    void AddContext(QStringList &item) const;
     void TextToHtml(QStringList &lines) const;
     void ReferenceToHtml(QStringList &lines) const;
     void ValueToHtml(QStringList &lines, const QString &html) const;
     QString NumberAsHtml() const;
+    QString ReferencedItemName() const;
+    QString DocumentsAsHtml(std::uint16_t element) const;
+    QString CoordinatesAsHtml() const;
 
     QString Text(const TDicomAttributes *attributes, std::uint16_t group, std::uint16_t element) const;
     QString HtmlText(const TDicomAttributes *attributes, std::uint16_t group, std::uint16_t element) const;
@@ -88,6 +93,6 @@ private:
     std::vector<std::unique_ptr<TSRContentItem>> FItems;
     TDicomAttributes &FAttributes;
     std::string FCharSet; // the report's, unless the item has its own
-    bool FIsRoot = true;
+    const TSRContentItem *FRoot = this;
     bool FContinuityOfContent; // true: separate
 };

@@ -9,3 +9,14 @@ inline const TDicomAttributes *FirstItem(const TDicomAttributes &attributes, std
     const TDicomAttribute *sequence = attributes.GetItem(group, element);
     return sequence ? sequence->GetAttributes(0) : nullptr;
 }
+
+// visit(TDicomAttributes &) for each item of a sequence that may be missing.
+template <class TVisit>
+void ForEachItem(const TDicomAttributes &attributes, std::uint16_t group, std::uint16_t element,
+                 const TVisit &visit)
+{
+    if (const TDicomAttribute *sequence = attributes.GetItem(group, element))
+        for (int i = 0; i < sequence->GetCount(); ++i)
+            if (TDicomAttributes *item = sequence->GetAttributes(i))
+                visit(*item);
+}

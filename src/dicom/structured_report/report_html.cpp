@@ -20,6 +20,7 @@ QString DateText(TDateTime value, const char *format)
 }
 
 constexpr char DateAndTime[] = "yyyy-MM-dd HH:mm:ss";
+constexpr char ObservationContext[] = "<p><b><u><font size=1> Observation Context: </u></b>";
 
 TDateTime DateOf(const TDicomAttributes &attributes, std::uint16_t element)
 {
@@ -55,10 +56,45 @@ QString NumberText(double value)
 }
 
 // A class that nobody has registered goes by its UID.
-QString ClassName(const QString &uid)
+QString ClassName(const QString &uid, std::string TUIDEntry::*name = &TUIDEntry::ShortName)
 {
     const TUIDEntry *entry = DicomUIDRegistry().FindByValue(uid.toStdString());
-    return entry ? QString::fromStdString(entry->ShortName) : uid;
+    return entry ? QString::fromStdString(entry->*name) : uid;
+}
+
+QString Small(const QString &html)
+{
+    return "<font size=2>" + html + "</font>";
+}
+
+// How an item belongs to the one above it; empty for mere content.
+const char *RelationName(TSRContentItemRelationshipType type)
+{
+    switch (type) {
+    case srrtHAS_PROPERTIES:
+        return "Properties";
+    case srrtHAS_OBS_CONTEXT:
+        return "Observation Context";
+    case srrtHAS_ACQ_CONTEXT:
+        return "Acquisition Context";
+    case srrtINFERRED_FROM:
+        return "Inferred from";
+    case srrtSELECTED_FROM:
+        return "Selected from";
+    case srrtHAS_CONCEPT_MOD:
+        return "Concept Modifier";
+    default:
+        return "";
+    }
+}
+
+// "1.5/2, 3/4" of pairs.
+QString NumbersText(const TDicomAttribute *numbers, int groupSize)
+{
+    QString text;
+    for (int i = 0; numbers && i < numbers->GetCount(); ++i)
+        text += (i == 0 ? "" : i % groupSize == 0 ? ", " : "/") + FloatToStr(numbers->GetAsFloat(i), 7);
+    return text;
 }
 
 } // namespace
@@ -71,12 +107,15 @@ QString TSRContentItem::HtmlText(const TDicomAttributes *attributes, std::uint16
 
 void TSRContentItem::ExportToHtml(QStringList &lines, bool anonymous) const
 {
-    if (FIsRoot)
+    if (FRoot == this)
         HeadToHtml(lines, anonymous);
-    ItemToHtml(lines);
+    QStringList own;
+    ItemToHtml(own);
+    AddContext(own);
+    lines += own;
     for (const auto &item : FItems)
         item->ExportToHtml(lines);
-    if (FIsRoot)
+    if (FRoot == this)
         lines += "</BODY></HTML>";
 }
 
@@ -97,21 +136,27 @@ void TSRContentItem::HeadToHtml(QStringList &lines, bool anonymous) const
                  : sex == "M" ? "Male"
                               : "",
                  text(0x0010, 0x0030), anonymous ? QString() : text(0x0010, 0x0020)));
-    OptionalRow(lines, "Study:", text(0x0008, 0x1030));
-    OptionalRow(lines, "Series:", text(0x0008, 0x103E));
+    const auto numbered = [](const QString &name, const QString &number) {
+        return number.isEmpty() ? name : name + " (#" + number + ')';
+    };
+    OptionalRow(lines, "Referring Physician:", text(0x0008, 0x0090).replace('^', ' '));
+    OptionalRow(lines, "Study:", numbered(text(0x0008, 0x1030), text(0x0020, 0x0010)));
+    OptionalRow(lines, "Series:", numbered(text(0x0008, 0x103E), text(0x0020, 0x0011)));
+    OptionalRow(lines, "Manufacturer:", text(0x0008, 0x0070));
+    OptionalRow(lines, "Preliminary Flag:", text(0x0040, 0xA496));
     Row(lines, "Completion Flag:", text(0x0040, 0xA491));
     OptionalRow(lines, "", text(0x0040, 0xA492));
+    OptionalRow(lines, "Predecessor Docs:", DocumentsAsHtml(0xA360));
+    OptionalRow(lines, "Identical Docs:", DocumentsAsHtml(0xA525));
     Row(lines, "Verification Flag:", text(0x0040, 0xA493));
-    if (const TDicomAttribute *observers = FAttributes.GetItem(0x0040, 0xA073))
-        for (int i = 0; i < observers->GetCount(); ++i)
-            if (const TDicomAttributes *observer = observers->GetAttributes(i)) {
-                const TDicomAttribute *time = observer->GetItem(0x0040, 0xA030);
-                QStringList who{DateText(time ? time->GetAsDatetime() : 0, DateAndTime),
-                                HtmlText(observer, 0x0040, 0xA075).replace('^', ' '),
-                                HtmlText(observer, 0x0040, 0xA027)};
-                who.removeAll(QString());
-                Row(lines, "Verifying Observer:", who.join(", "));
-            }
+    ForEachItem(FAttributes, 0x0040, 0xA073, [&](const TDicomAttributes &observer) {
+        const TDicomAttribute *time = observer.GetItem(0x0040, 0xA030);
+        QStringList who{DateText(time ? time->GetAsDatetime() : 0, DateAndTime),
+                        HtmlText(&observer, 0x0040, 0xA075).replace('^', ' '),
+                        HtmlText(&observer, 0x0040, 0xA027)};
+        who.removeAll(QString());
+        Row(lines, "Verifying Observer:", who.join(", "));
+    });
     const TDateTime date = DateOf(FAttributes, 0x0023);
     Row(lines, "Content Date/Time:",
         date == 0 ? QString() : DateText(JoinDateAndTime(date, DateOf(FAttributes, 0x0033)), DateAndTime));
@@ -122,13 +167,15 @@ void TSRContentItem::HeadToHtml(QStringList &lines, bool anonymous) const
 void TSRContentItem::ItemToHtml(QStringList &lines) const
 {
     const QString name = Html(CodeMeaning());
-    // Coordinates and curves are only named: the page shows no pictures.
-    const auto mention = [&](const QString &what) {
+    // Coordinates and curves are only described: the page shows no pictures.
+    const auto mention = [&](const QString &kind, const QString &html) {
         lines += "<p><b>" + name + "</b></p>";
-        lines += what + "</p>";
+        lines += (html.isEmpty() ? kind : kind + ' ' + html) + "</p>";
     };
     switch (ValueType()) {
     case srvtNONE:
+        if (Text(&FAttributes, 0x0040, 0xA040) == "SCOORD3D")
+            mention("SCOORD3D", CoordinatesAsHtml());
         break;
     case srvtTEXT:
     case srvtUIDREF:
@@ -141,7 +188,10 @@ void TSRContentItem::ItemToHtml(QStringList &lines) const
     case srvtCODE:
         if (const TDicomAttributes *code = FirstItem(FAttributes, 0x0040, 0xA168)) {
             const QString meaning = HtmlText(code, 0x0008, 0x0104);
-            ValueToHtml(lines, FContinuityOfContent ? meaning : "<u>" + meaning + "</u>");
+            QStringList codes = {HtmlText(code, 0x0008, 0x0100), HtmlText(code, 0x0008, 0x0102)};
+            codes.removeAll(QString());
+            ValueToHtml(lines, FContinuityOfContent ? meaning + Small(" (" + codes.join(", ") + ')')
+                                                    : "<u>" + meaning + "</u>");
         }
         break;
     case srvtDATETIME:
@@ -158,19 +208,90 @@ void TSRContentItem::ItemToHtml(QStringList &lines) const
     case srvtIMAGE:
         ReferenceToHtml(lines);
         break;
-    case srvtWAVEFORM:
-        mention("WAVEFORM");
-        break;
-    case srvtSCOORD:
-        mention("SCOORD");
-        break;
-    case srvtTCOORD:
-        mention("TCOORD");
-        break;
-    case srvtCONTAINER:
-        lines += QString("<p><b><font size=%1> %2</font> </b></p>").arg(FIsRoot ? 6 : 5).arg(name);
+    case srvtWAVEFORM: {
+        const TDicomAttributes *curve = FirstItem(FAttributes, 0x0008, 0x1199);
+        mention("WAVEFORM", Html(ClassName(Text(curve, 0x0008, 0x1150), &TUIDEntry::Name)) + ' '
+                                + NumbersText(curve ? curve->GetItem(0x0040, 0xA0B0) : nullptr, 2));
         break;
     }
+    case srvtSCOORD:
+        mention("SCOORD", CoordinatesAsHtml());
+        break;
+    case srvtTCOORD:
+        mention("TCOORD", CoordinatesAsHtml());
+        break;
+    case srvtCONTAINER:
+        lines += QString("<p><b><font size=%1> %2</font> </b></p>").arg(FRoot == this ? 6 : 5).arg(name);
+        break;
+    }
+}
+
+// Says how an item explains, changes or supports the one above it, and when it was seen.
+void TSRContentItem::AddContext(QStringList &item) const
+{
+    const QString relation = RelationName(RelationshipType()), referenced = Html(ReferencedItemName());
+    if (!referenced.isEmpty())
+        item = {"<p>" + Small("<u>" + relation + "</u>: " + referenced) + "</p>"};
+    if (item.isEmpty())
+        return;
+    QString &first = item.first(), &last = item.last();
+    if (!relation.isEmpty() && referenced.isEmpty() && !first.startsWith(ObservationContext)) {
+        const bool isParagraph = first.startsWith("<p>"); // which has the item's name
+        const QString name = isParagraph || CodeMeaning().isEmpty() ? QString() : Html(CodeMeaning()) + " = ";
+        first.insert(isParagraph ? 3 : 0, Small("<u>" + relation + "</u>: ") + name);
+    }
+    const TDicomAttribute *observed = FAttributes.GetItem(0x0040, 0xA032);
+    if (observed && observed->GetAsDatetime() != 0)
+        last.insert(last.endsWith("</p>") ? last.size() - 4 : last.size(),
+                    Small(" (observed: " + DateText(observed->GetAsDatetime(), DateAndTime) + ')'));
+}
+
+// Of the item elsewhere in the report that this one stands for; empty when it is one of its own.
+QString TSRContentItem::ReferencedItemName() const
+{
+    const TDicomAttribute *path = FAttributes.GetItem(0x0040, 0xDB73); // counted from 1; the root is first
+    if (!path || path->GetCount() == 0)
+        return {};
+    const TSRContentItem *item = FRoot;
+    QString number = "1";
+    for (int i = 1; i < path->GetCount(); ++i) {
+        const int position = path->GetAsInteger(i);
+        number += '.' + QString::number(position);
+        item = item && position >= 1 && position <= item->Count()
+                   ? item->FItems[static_cast<std::size_t>(position - 1)].get()
+                   : nullptr;
+    }
+    const QString name = item ? item->CodeMeaning() : QString();
+    return name.isEmpty() ? "Content Item " + number : name;
+}
+
+// The reports that a sequence lists by study and series.
+QString TSRContentItem::DocumentsAsHtml(std::uint16_t element) const
+{
+    QStringList documents;
+    ForEachItem(FAttributes, 0x0040, element, [&](const TDicomAttributes &study) {
+        ForEachItem(study, 0x0008, 0x1115, [&](const TDicomAttributes &series) {
+            ForEachItem(series, 0x0008, 0x1199, [&](const TDicomAttributes &report) {
+                documents += Html(ClassName(Text(&report, 0x0008, 0x1150), &TUIDEntry::Name)) + ' '
+                             + HtmlText(&report, 0x0008, 0x1155);
+            });
+        });
+    });
+    return documents.join("<br>");
+}
+
+QString TSRContentItem::CoordinatesAsHtml() const
+{
+    const int dimensions = ValueType() == srvtSCOORD ? 2 : 3;
+    QStringList parts = {
+        HtmlText(&FAttributes, 0x0070, 0x0023), NumbersText(FAttributes.GetItem(0x0070, 0x0022), dimensions),
+        HtmlText(&FAttributes, 0x0040, 0xA130), NumbersText(FAttributes.GetItem(0x0040, 0xA132), 1),
+        NumbersText(FAttributes.GetItem(0x0040, 0xA138), 1)};
+    if (const TDicomAttribute *times = FAttributes.GetItem(0x0040, 0xA13A))
+        for (int i = 0; i < times->GetCount(); ++i)
+            parts += DateText(times->GetAsDatetime(i), DateAndTime);
+    parts.removeAll(QString());
+    return parts.join(' ');
 }
 
 // In separate paragraphs each value has its name above it.
@@ -187,7 +308,7 @@ void TSRContentItem::TextToHtml(QStringList &lines) const
 {
     const QString text = Html(AsString());
     if (RelationshipType() == srrtHAS_OBS_CONTEXT) {
-        lines += "<p><b><u><font size=1> Observation Context: </u></b>" + Html(CodeMeaning()) + " = ";
+        lines += ObservationContext + Html(CodeMeaning()) + " = ";
         lines += text + "</font></p>";
     } else {
         ValueToHtml(lines, ValueType() == srvtPNAME && !FContinuityOfContent ? "<u>" + text + "</u>" : text);
@@ -199,10 +320,14 @@ QString TSRContentItem::NumberAsHtml() const
     const TDicomAttributes *measured = FirstItem(FAttributes, 0x0040, 0xA300);
     const TDicomAttributes *units = measured ? FirstItem(*measured, 0x0040, 0x08EA) : nullptr;
     const TDicomAttribute *value = units ? measured->GetItem(0x0040, 0xA30A) : nullptr;
-    if (!value || value->GetCount() == 0)
-        return {};
-    return "<u>" + NumberText(value->GetAsFloat()).rightJustified(15) + ' ' + HtmlText(units, 0x0008, 0x0100)
-           + "</u>";
+    QStringList parts;
+    if (value && value->GetCount() > 0)
+        parts += "<u>" + NumberText(value->GetAsFloat()).rightJustified(15) + ' '
+                 + HtmlText(units, 0x0008, 0x0100) + "</u>";
+    // Why there is no value, or how far it can be trusted.
+    if (const TDicomAttributes *qualifier = FirstItem(FAttributes, 0x0040, 0xA301))
+        parts += '[' + HtmlText(qualifier, 0x0008, 0x0104) + ']';
+    return parts.join(' ');
 }
 
 void TSRContentItem::ReferenceToHtml(QStringList &lines) const
@@ -210,10 +335,13 @@ void TSRContentItem::ReferenceToHtml(QStringList &lines) const
     const TDicomAttributes *reference = FirstItem(FAttributes, 0x0008, 0x1199);
     const QString instance = HtmlText(reference, 0x0008, 0x1155),
                   className = Html(ClassName(Text(reference, 0x0008, 0x1150)));
+    QString frames = HtmlText(reference, 0x0008, 0x1160).replace('\\', ", ");
+    if (!frames.isEmpty())
+        frames = " (frames " + frames + ')';
     if (FContinuityOfContent) {
         lines += Heading(CodeMeaning());
-        lines += "<a href=\"/IMA/" + instance + "\">Image(" + className + ")</a></p>";
+        lines += "<a href=\"/IMA/" + instance + "\">Image(" + className + ")</a>" + frames + "</p>";
     } else {
-        lines += "<a href=\"" + instance + "\">" + className + "</a>";
+        lines += "<a href=\"" + instance + "\">" + className + "</a>" + frames;
     }
 }
