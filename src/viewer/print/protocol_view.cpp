@@ -5,6 +5,7 @@
 #include "platform/canvas.h"
 #include "platform/rounding.h"
 #include "platform/text/text_routines.h"
+#include "viewer/reports/report_page.h"
 
 #include <QBuffer>
 #include <QPainter>
@@ -15,8 +16,6 @@
 #include <stdexcept>
 
 namespace {
-
-constexpr double MMPerInch = 25.4, MMPerPoint = MMPerInch / 72;
 
 class TProtocolTextView : public TProtocolView {
 public:
@@ -72,44 +71,15 @@ public:
     TProtocolReport315View(std::shared_ptr<QPdfDocument> report, int numberPage)
         : FReport(std::move(report)), FNumberPage(numberPage)
     {
-        constexpr double pixelsPerMM = 4;
-        const QRect ink = InkedArea(Render(pixelsPerMM));
-        FPlaceMM = {ink.x() / pixelsPerMM, ink.y() / pixelsPerMM, ink.width() / pixelsPerMM,
-                    ink.height() / pixelsPerMM};
+        FPlaceMM = MeasureReportPageMargins(FNumberPage, *FReport);
     }
 
     void PrintImage(QPainter &canvas, double pixelsPerMM) const override
     {
-        canvas.drawImage(0, 0, Render(pixelsPerMM));
+        PrintReportPage(FNumberPage, *FReport, canvas, pixelsPerMM);
     }
 
 private:
-    QImage Render(double pixelsPerMM) const
-    {
-        const QSizeF size = FReport->pagePointSize(FNumberPage) * (MMPerPoint * pixelsPerMM);
-        const QImage page = FReport->render(FNumberPage, size.toSize());
-        if (page.isNull())
-            throw std::runtime_error("Не удалось подготовить страницу протокола к печати.");
-        return page;
-    }
-
-    static QRect InkedArea(const QImage &page)
-    {
-        QRect ink;
-        for (int y = 0; y < page.height(); ++y) {
-            const auto *row = reinterpret_cast<const QRgb *>(page.constScanLine(y));
-            const auto hasInk = [](QRgb pixel) { return qAlpha(pixel) > 0 && qGray(pixel) < 250; };
-            const auto *const end = row + page.width(), *const first = std::find_if(row, end, hasInk);
-            if (first == end)
-                continue;
-            const auto *last = end - 1;
-            while (!hasInk(*last))
-                --last;
-            ink |= QRect(QPoint(static_cast<int>(first - row), y), QPoint(static_cast<int>(last - row), y));
-        }
-        return ink;
-    }
-
     const std::shared_ptr<QPdfDocument> FReport;
     const int FNumberPage;
 };
