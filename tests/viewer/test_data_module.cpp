@@ -1,7 +1,9 @@
 #include "archive/local_images.h"
 #include "foundation/settings_file.h"
 #include "image_model/image/mammography.h"
+#include "network/client/client.h"
 #include "platform/files/paths.h"
+#include "support/dialog_answers.h"
 #include "support/image_databases.h"
 #include "support/test_host.h"
 #include "viewer/module/data_module.h"
@@ -56,6 +58,22 @@ TEST(DataModule, AsksItsHostAndReadsItsSettingsOnce)
         EXPECT_EQ(host->Told, QStringList({"printed 5 7", "consultation 5 8"}));
     }
     EXPECT_EQ(count, 0);
+}
+
+TEST(DataModule, UserIsAskedWhereAConnectionTriesAgain)
+{
+    const TdtmAnalisIMG module;
+    TQWSock nobody;
+    ASSERT_TRUE(nobody.Listen({.ConnectionLess = true})); // keeps the port, takes no connections
+    TBrlDicomConnection connection;
+    connection.Port = nobody.LocalPort();
+    bool asked = false;
+    WhenAsked([&](QWidget &dialog) {
+        asked = true;
+        Click(dialog, "Abort");
+    });
+    EXPECT_ANY_THROW(static_cast<void>(connection.C_Echo()));
+    EXPECT_TRUE(asked);
 }
 
 TEST(DataModule, TellsTheHostsDatabaseOfConsultations)

@@ -110,7 +110,9 @@ public:
     // CanRetryConnected neither they are tried nor the user is asked.
     std::vector<std::string> RetryHostList;
     bool CanRetryConnected = true;
-    TOnSelectHostEvent OnSelectHost;
+    // Shows a dialog: connections on other threads than the main one switch CanRetryConnected off.
+    TOnSelectHostEvent OnSelectHost = SelectHost;
+    static inline TOnSelectHostEvent SelectHost; // the process's
     TOnCGETProcessEvent OnCGETProcess;
     TOnPDUProcessEvent OnPDUProcess;
 

@@ -4,7 +4,9 @@
 #include "archive/delete_images.h"
 #include "archive/local_images_cleanup.h"
 #include "database/ib_database.h"
+#include "foundation/select_pacs_host.h"
 #include "image_model/formats/dicom_export.h"
+#include "network/client/client.h"
 #include "platform/files/paths.h"
 #include "platform/main_thread.h"
 #include "viewer/capture/capture_libraries.h"
@@ -33,6 +35,7 @@ TdtmAnalisIMG::TdtmAnalisIMG(std::shared_ptr<IImagesModuleOwner> owner,
       FLexemIMG(std::make_unique<TLexemImages>(dtbIBKartProtocol())),
       FReferenceTables(std::make_unique<TReferenceTables>(dtbIBKartProtocol()))
 {
+    TBrlDicomConnection::SelectHost = SelectPacsHost;
     if (FImageModuleOwner) {
         static std::once_flag once;
         std::call_once(once, [this] { Settings() = ReadModuleSettings(ConfigFileName()); });
