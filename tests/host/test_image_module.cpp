@@ -1,8 +1,16 @@
+#include "support/dialog_answers.h"
+#include "support/image_databases.h"
 #include "support/test_host.h"
 
+#include <QAction>
 #include <QApplication>
 #include <QCloseEvent>
+#include <QFileDialog>
+#include <QImage>
+#include <QLabel>
 #include <QPointer>
+#include <QScopeGuard>
+#include <QTest>
 #include <QTimer>
 #include <QWidget>
 
@@ -17,6 +25,7 @@ std::int32_t Objects = 0;
 // Hears what the module's windows send.
 class TListeningHost : public TTestHost, public IModuleMessages {
 public:
+    using TTestHost::TTestHost;
     std::intptr_t ModuleMessage(const TFormMessage &message) override
     {
         Heard.push_back(message.WParam);
@@ -33,12 +42,43 @@ protected:
     void closeEvent(QCloseEvent *event) override { event->setAccepted(!Refuses); }
 };
 
+// The host has no more than the windows and what stands in them.
+QAction &Action(const QWidget &window, const QString &text)
+{
+    for (QAction *const found : window.findChildren<QAction *>())
+        if (found->text() == text)
+            return *found;
+    throw std::runtime_error("no action " + text.toStdString());
+}
+
+void ImportPicture(const QWidget &viewer)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("picture.bmp");
+    QImage picture(40, 30, QImage::Format_RGB32);
+    picture.fill(Qt::gray);
+    ASSERT_TRUE(picture.save(file));
+    WhenAsked([&](QWidget &dialog) {
+        dynamic_cast<QFileDialog &>(dialog).selectFile(file);
+        dynamic_cast<QDialog &>(dialog).accept();
+    });
+    Action(viewer, "Импорт файлов").trigger();
+}
+
 class ImageModule : public testing::Test {
 protected:
     void SetUp() override
     {
         if (Module)
             return;
+        Volume = std::make_unique<TTestDatabase>(VolumeTables(1));
+        Properties = std::make_unique<TTestDatabase>(ImagePropertiesTables);
+        Host = std::make_shared<TListeningHost>(
+            QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
+                    "insert into ARM_CONFIG values ('Модуль диагностики', 'ImageDatabaseProp', '%2');"
+                    "insert into KART (NUMBERKART, FAM, IM, OTCH) values (5, 'Иванова', 'Анна', '');"
+                    "insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (1, 5, 7);")
+                .arg(Volume->FileName(), Properties->FileName()));
         void *library = dlopen(IMAGE_MODULE, RTLD_NOW | RTLD_LOCAL);
         ASSERT_TRUE(library) << dlerror();
         auto *create =
@@ -61,7 +101,8 @@ protected:
     }
 
     // They live until the application quits.
-    static inline std::shared_ptr<TListeningHost> Host = std::make_shared<TListeningHost>();
+    static inline std::unique_ptr<TTestDatabase> Volume, Properties;
+    static inline std::shared_ptr<TListeningHost> Host;
     static inline IAnalisImagesModule *Module = nullptr;
 };
 
@@ -112,30 +153,56 @@ TEST_F(ImageModule, PutsAFluorographyViewerIntoAHostsWindow)
     EXPECT_TRUE(frame->CanCloseFrame());
 }
 
-TEST_F(ImageModule, EndsWithItsHostAndNotBefore)
+TEST_F(ImageModule, EndsWithItsHostWhenNobodyRefuses)
 {
-    THostWindow hostWindow;
-    hostWindow.Refuses = true;
-    hostWindow.show();
-    const QPointer viewer = Open({{-1, 5, 7, ptDiagnost}});
-
     bool ended = false;
-    const auto step = [](int number, auto work) { QTimer::singleShot(20 * number, qApp, work); };
-    QObject::connect(qApp, &QCoreApplication::aboutToQuit, &hostWindow, [&] { ended = true; });
-    step(1, [] { QCoreApplication::quit(); });
-    step(2, [&] {
-        EXPECT_FALSE(ended) << "a window of the host refused";
+    QPointer<QWidget> viewer;
+    QTimer::singleShot(0, qApp, [&] {
+        const auto end = qScopeGuard([] {
+            HasFatalFailure() ? QCoreApplication::exit() : QCoreApplication::quit(); // exit asks nobody
+        });
+        QObject::connect(qApp, &QCoreApplication::aboutToQuit, [&] { ended = true; });
+        const auto quits = [&] {
+            QCoreApplication::quit();
+            QTest::qWait(50);
+            return ended;
+        };
+        THostWindow hostWindow;
+        hostWindow.Refuses = true;
+        hostWindow.show();
+        EXPECT_FALSE(quits()) << "a window of the host refused";
         hostWindow.Refuses = false;
         hostWindow.hide();
         Open({{-1, 5, 9, ptDiagnost}})->close();
-    });
-    step(3, [&] {
+        QTest::qWait(50);
         EXPECT_FALSE(ended) << "closing a viewer ended the host";
+
+        viewer = Module->ShowAnalisImagesForm(raRedakt, {{-1, 5, 7, ptDiagnost}}, ptDiagnost, 0);
+        // The name of the study stands in the window before it has any images.
+        ASSERT_TRUE(QTest::qWaitFor([&] { return viewer->findChild<QWidget *>("FLoadStudy"); }, 30000));
+        ImportPicture(*viewer);
+        QString question;
+        WhenAsked([&](QWidget &dialog) {
+            question = dialog.findChild<QLabel *>("Message")->text();
+            Click(dialog, "Cancel");
+        });
+        EXPECT_FALSE(quits()) << "an image is not saved";
+        EXPECT_EQ(question, "Изображение № 1/1 не сохранено в базе данных. Сохранить?");
+        ASSERT_TRUE(viewer && viewer->isVisible());
+
+        Host->Heard.clear();
+        QAction &save = Action(*viewer, "Запись изображений в базу данных");
+        save.trigger();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return save.isEnabled(); }, 30000));
+        EXPECT_EQ(Host->Heard, std::vector<int>{meImagesSaved});
+        EXPECT_EQ(Volume->RunSQL("select PROTOCOL_ID, SERIES_NUMBER, IMAGE_NUMBER from IMAGES;"),
+                  "1.5.7 1 1");
+        EXPECT_EQ(Host->Database.RunSQL("select NUMBERDISKISOBR from PROTOCOL;"), "1");
         EXPECT_EQ(Objects, 1);
-        QCoreApplication::quit();
     });
     QCoreApplication::exec();
     Module = nullptr;
+    EXPECT_TRUE(ended);
     EXPECT_EQ(Objects, 0);
     EXPECT_FALSE(viewer);
     EXPECT_EQ(Host.use_count(), 1);

@@ -135,6 +135,7 @@ void TframeAnalisIsobr::StudyStarted(ThxThreadMessageDlg &thread, const IProtoco
 
 void TframeAnalisIsobr::StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &study, bool allFound)
 {
+    FIsobrList.FindAddProtocol(study); // a new one has no images yet, and is to get some
     FLoadReport.StudyLoaded(study, allFound);
 }
 
