@@ -100,7 +100,7 @@ void PrepareApplication(QApplication &application)
 TApplication::TApplication(int &argc, char **argv) : QApplication(WithPlatformChosen(argc), argv)
 {
     PrepareApplication(*this);
-    setWindowIcon(QIcon(QStringLiteral(":/icons/image_viewer.svg")));
+    setWindowIcon(QIcon(QStringLiteral(":/image_viewer/icons/image_viewer.svg")));
 }
 
 TApplication::~TApplication()

@@ -165,10 +165,11 @@ int BarHeight()
     return BarIconSize() * 3 / 2;
 }
 
-QIcon ThemeIcon(const QString &fileName)
+QIcon ThemeIcon(const QString &name)
 {
-    QFile file(fileName);
+    // A host program may have icons of its own in the same process.
+    QFile file(QStringLiteral(":/image_viewer/icons/%1.svg").arg(name));
     if (!file.open(QIODevice::ReadOnly))
-        throw std::runtime_error(QStringLiteral("Нет значка \"%1\".").arg(fileName).toStdString());
-    return QIcon(new TThemeIconEngine(fileName, file.readAll()));
+        throw std::runtime_error(QStringLiteral("Нет значка \"%1\".").arg(name).toStdString());
+    return QIcon(new TThemeIconEngine(file.fileName(), file.readAll()));
 }

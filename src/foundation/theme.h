@@ -23,6 +23,6 @@ int LetterSize(int screenHeight);
 int BarIconSize();
 int BarHeight();
 
-// An icon from an SVG file such as ":/icons/pan.svg", sharp at any size. What the file
-// paints in "currentColor" follows the button: plain, disabled, or switched on.
-QIcon ThemeIcon(const QString &fileName);
+// An icon of icons/ by its name, such as "zoom", sharp at any size. What it paints in
+// "currentColor" follows the button: plain, disabled, or switched on.
+QIcon ThemeIcon(const QString &name);

@@ -32,7 +32,7 @@ std::pair<QWidget *, QHBoxLayout *> NewBar()
 
 QIcon Icon(const char *name)
 {
-    return ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(name));
+    return ThemeIcon(name);
 }
 
 } // namespace

@@ -16,7 +16,7 @@ void TfrmAnalisImageFlu::CreateTools(QToolBar &tools)
 {
     tools.setMovable(false);
     const auto add = [&](const char *name, const char *icon, const char *hint) {
-        auto *const action = new QAction(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(icon)), hint, this);
+        auto *const action = new QAction(ThemeIcon(icon), hint, this);
         action->setObjectName(name);
         auto *const button = new TkivArrowButton(&tools);
         button->setDefaultAction(action);

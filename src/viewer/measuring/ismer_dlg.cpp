@@ -108,7 +108,7 @@ QToolButton *TfrmIsmerDLG::AddButton(QGridLayout &buttons, int row, const char *
     button->setToolTip(hint);
     button->setAutoRaise(true);
     button->setIconSize(QSize(BarIconSize(), BarIconSize()));
-    button->setIcon(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(icon)));
+    button->setIcon(ThemeIcon(icon));
     buttons.addWidget(button, row, column);
     return button;
 }

@@ -67,9 +67,8 @@ TfrmLocalDBImageSetup::TfrmLocalDBImageSetup(const QString &configFileName)
     for (QLineEdit *edit : {Edit1, Edit2, Edit3})
         ConnectHandler(edit, &QLineEdit::textChanged, this, [this] { BitBtn1->setEnabled(true); });
 
-    auto *const deleteOne = NewButton("SpeedButton1", ":/icons/study_delete.svg", "Удаление исследований");
-    auto *const deleteAll =
-        NewButton("SpeedButton2", ":/icons/studies_clear.svg", "Очистка локальной БД изображений");
+    auto *const deleteOne = NewButton("SpeedButton1", "study_delete", "Удаление исследований");
+    auto *const deleteAll = NewButton("SpeedButton2", "studies_clear", "Очистка локальной БД изображений");
     auto *const title = new QHBoxLayout;
     title->addWidget(new QLabel("Список исследований"), 1);
     title->addWidget(deleteOne);

@@ -136,15 +136,14 @@ void TfrmPrintIsobr::CreateActions()
     FMouseTools->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
     for (std::size_t i = 0; i < ActionTable.size(); ++i) {
         const TActionInfo &info = ActionTable[i];
-        auto *const action = FActions[i] =
-            new QAction(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(info.Icon)), info.Hint, this);
+        auto *const action = FActions[i] = new QAction(ThemeIcon(info.Icon), info.Hint, this);
         action->setObjectName(info.Name);
         action->setCheckable(info.Kind != Command);
         if (info.Kind == MouseTool)
             FMouseTools->addAction(action);
     }
     if (FPrintNew) {
-        Action(paMoveToList).setIcon(ThemeIcon(":/icons/sheets_export.svg"));
+        Action(paMoveToList).setIcon(ThemeIcon("sheets_export"));
         Action(paMoveToList).setText("Экспорт проекта печати в файл");
         Action(paProtocol).setVisible(false);
         Action(paSelectSerii).setVisible(false); // films come from viewers, not from this list

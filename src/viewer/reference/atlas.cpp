@@ -156,7 +156,7 @@ QToolButton *TfrmAtlas::AddButton(QLayout &bar, const char *name, const char *ic
 {
     auto *const button = new QToolButton;
     button->setObjectName(name);
-    button->setIcon(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(icon)));
+    button->setIcon(ThemeIcon(icon));
     button->setIconSize({BarIconSize(), BarIconSize()});
     button->setToolTip(hint);
     button->setAutoRaise(true);
@@ -222,7 +222,7 @@ void TfrmAtlas::AddSettingsMenu(QLayout &bar)
 {
     auto *const button = new QToolButton;
     button->setObjectName("Settings");
-    button->setIcon(ThemeIcon(":/icons/settings.svg"));
+    button->setIcon(ThemeIcon("settings"));
     button->setIconSize({BarIconSize(), BarIconSize()});
     button->setToolTip("Настройки");
     button->setAutoRaise(true);

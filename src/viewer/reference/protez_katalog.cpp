@@ -28,7 +28,7 @@ TfrmProtezKatalog::TfrmProtezKatalog(QWidget *parent, TReferenceTables &tables)
     buttons->addStretch(1);
     const auto add = [&](const char *icon, const QString &caption) {
         auto *const button = new QToolButton;
-        button->setIcon(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(icon)));
+        button->setIcon(ThemeIcon(icon));
         button->setIconSize({BarIconSize(), BarIconSize()});
         button->setText(caption);
         button->setToolTip(caption);

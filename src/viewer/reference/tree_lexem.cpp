@@ -97,7 +97,7 @@ void TfrmTreeLexem::AddButtons(QToolBar &bar)
 QAction *TfrmTreeLexem::AddButton(QToolBar &bar, const char *icon, const QString &hint,
                                   void (TfrmTreeLexem::*handler)(), std::initializer_list<TEditMode> modes)
 {
-    QAction *action = bar.addAction(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(icon)), hint);
+    QAction *action = bar.addAction(ThemeIcon(icon), hint);
     ConnectHandler(action, &QAction::triggered, this, [this, handler] { (this->*handler)(); });
     FButtons.push_back({action, modes});
     return action;

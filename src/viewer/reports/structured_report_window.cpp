@@ -44,7 +44,7 @@ TfrmStructReportView::TfrmStructReportView(QWidget *owner, const IIsobr &image, 
 void TfrmStructReportView::AddSettingsMenu()
 {
     auto *const button = new QToolButton;
-    button->setIcon(ThemeIcon(QStringLiteral(":/icons/settings.svg")));
+    button->setIcon(ThemeIcon("settings"));
     button->setIconSize(QSize(BarIconSize(), BarIconSize()));
     button->setToolTip("Настройки окна");
     button->setAutoRaise(true);

@@ -160,7 +160,7 @@ QWidget *TFragmentDlg::CreateButtons()
         auto *const button = new QToolButton;
         button->setObjectName(name);
         button->setToolTip(hint);
-        button->setIcon(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(icon)));
+        button->setIcon(ThemeIcon(icon));
         button->setIconSize(QSize(BarIconSize(), BarIconSize()));
         ConnectHandler(button, &QToolButton::clicked, this, handler);
         rows->addWidget(button, row, column);

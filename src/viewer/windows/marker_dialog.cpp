@@ -50,7 +50,7 @@ private:
     void AddButton(QHBoxLayout &row, const char *icon, const char *hint, void (TfrmMarkerDLG::*handler)())
     {
         auto *const button = new QToolButton;
-        button->setIcon(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(icon)));
+        button->setIcon(ThemeIcon(icon));
         button->setIconSize(QSize(BarIconSize(), BarIconSize()));
         button->setAutoRaise(true);
         button->setToolTip(hint);

@@ -152,7 +152,7 @@ QWidget *TfrmAnalisIsobrQueryRetrieve::NewLocalServerFields()
     ConnectHandler(menu->addAction("Настройки сохранить"), &QAction::triggered, this,
                    [this] { SaveSettings(); });
     auto *const settings = new QToolButton;
-    settings->setIcon(ThemeIcon(":/icons/settings.svg"));
+    settings->setIcon(ThemeIcon("settings"));
     settings->setToolTip("Настройки");
     settings->setPopupMode(QToolButton::InstantPopup);
     settings->setMenu(menu);

@@ -89,8 +89,7 @@ TViewerActions::TViewerActions(QObject *parent) : FMouseTools(new QActionGroup(p
     FMouseTools->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
     for (std::size_t i = 0; i < ActionTable.size(); ++i) {
         const TActionInfo &info = ActionTable[i];
-        auto *const action = FActions[i] =
-            new QAction(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(info.Icon)), info.Hint, parent);
+        auto *const action = FActions[i] = new QAction(ThemeIcon(info.Icon), info.Hint, parent);
         action->setObjectName(info.Name);
         action->setCheckable(info.Kind != Command);
         if (info.Kind == MouseTool)

@@ -19,7 +19,7 @@ constexpr std::array SectorDisables = {actPrimaryImage, actMPR, actShowProtez, a
 
 void SetIcon(QAction &action, const char *name)
 {
-    action.setIcon(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(name)));
+    action.setIcon(ThemeIcon(name));
 }
 
 } // namespace

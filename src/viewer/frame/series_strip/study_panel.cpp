@@ -22,7 +22,7 @@ TkivArrowButton *NewButton(QWidget *parent, const char *hint, const char *icon)
     button->setFocusPolicy(Qt::NoFocus);
     button->setCursor(Qt::PointingHandCursor);
     button->setToolTip(hint);
-    button->setIcon(ThemeIcon(QStringLiteral(":/icons/%1.svg").arg(icon)));
+    button->setIcon(ThemeIcon(icon));
     return button;
 }
 
@@ -67,7 +67,7 @@ void TStudyPanel::UpdatePanel()
 void TStudyPanel::ShowSeries(bool value)
 {
     FSeriesShown = value;
-    FShowSeriesButton->setIcon(ThemeIcon(value ? ":/icons/series_hide.svg" : ":/icons/series_show.svg"));
+    FShowSeriesButton->setIcon(ThemeIcon(value ? "series_hide" : "series_show"));
     FShowSeriesButton->setToolTip(value ? "Cкрыть cерии" : "Показать серии"); // both "C" are Latin
     for (TSeriesPanel *series : FSeries)
         series->setVisible(value);
