@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QPalette>
-#include <QTemporaryDir>
 
 #include <gtest/gtest.h>
 
@@ -43,25 +42,19 @@ TEST(Theme, LettersGrowWithTheScreen)
 
 TEST(Theme, IconsFollowTheButtonAtEverySize)
 {
-    const QTemporaryDir folder;
-    QFile file(folder.filePath("half.svg"));
-    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    file.write(R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24">
-        <rect width="12" height="24" fill="currentColor"/></svg>)");
-    file.close();
-    const QIcon icon = ThemeIcon(file.fileName());
+    const QIcon icon = ThemeIcon("stop"); // a full square in the middle
     for (const int size : {16, 24, 96}) {
         const auto color = [&](QIcon::Mode mode, QIcon::State state) {
             const QImage picture = icon.pixmap(size, mode, state).toImage();
             EXPECT_EQ(picture.size(), QSize(size, size));
-            EXPECT_EQ(picture.pixelColor(size * 3 / 4, size / 2).alpha(), 0);
-            return picture.pixelColor(size / 4, size / 2);
+            EXPECT_EQ(picture.pixelColor(size / 8, size / 2).alpha(), 0);
+            return picture.pixelColor(size / 2, size / 2);
         };
         EXPECT_EQ(color(QIcon::Normal, QIcon::Off), Theme::Text);
         EXPECT_EQ(color(QIcon::Normal, QIcon::On), Theme::SwitchedOn);
         EXPECT_EQ(color(QIcon::Disabled, QIcon::On), Theme::DisabledText);
     }
-    EXPECT_ANY_THROW(ThemeIcon(folder.filePath("none.svg")));
+    EXPECT_ANY_THROW(ThemeIcon("none"));
 }
 
 TEST(Theme, WindowsHaveAnIcon)
