@@ -177,6 +177,7 @@ void TImageSaver::FileLocally()
 
 void TImageSaver::GiveUp()
 {
+    FVolumes.DeleteDoubtfulImage();
     if (FProgress.Stored && !FProgress.Known) {
         TdtbSaveImagesFB::DeleteSavedImage(*FProgress.Stored);
         TakeStudy(); // somebody may have loaded the image meanwhile

@@ -54,7 +54,26 @@ TDataReadStream StreamOf(const std::string &text)
 }
 
 struct ImageVolumes : testing::Test, TSavingDatabases {
-    ImageVolumes() : TSavingDatabases({}, FailingOn("before insert on IMAGES_NEXT_PART")) {}
+    ImageVolumes() : TSavingDatabases({}, FailingOn("before insert on IMAGES_NEXT_PART") + FailingCommit) {}
+
+    static constexpr char FailingCommit[] = R"(
+        set term ^;
+        create trigger REFUSE_IMAGES on transaction commit as begin
+            if (exists (select 1 from FAILURES where ID = 2) and exists (select 1 from IMAGES))
+                then exception REFUSED;
+        end^
+        set term ;^
+    )";
+
+    std::unique_ptr<TImageServer> ServerOfNextVolume()
+    {
+        auto server = std::make_unique<TImageServer>("OK\r\n", [this] {
+            TDatabaseRIS(Host.FileName()).SetNewCurrentVolumeImagesDB(2, Next.FileName());
+        });
+        RIS.GetARMConfigString(ImageModuleSection, "ImageServerHost", "127.0.0.1");
+        RIS.GetARMConfigInteger(ImageModuleSection, "ImageServerPort", server->Port());
+        return server;
+    }
 
     TShortRetries ShortRetries;
     TDatabaseRIS RIS{Host.FileName()};
@@ -95,10 +114,7 @@ TEST(ImageServer, IsNotWaitedForWhenTheUserStops)
 
 TEST_F(ImageVolumes, LargeImageGoesOnInTheNextVolume)
 {
-    TImageServer server(
-        "OK\r\n", [&] { TDatabaseRIS(Host.FileName()).SetNewCurrentVolumeImagesDB(2, Next.FileName()); });
-    RIS.GetARMConfigString(ImageModuleSection, "ImageServerHost", "127.0.0.1");
-    RIS.GetARMConfigInteger(ImageModuleSection, "ImageServerPort", server.Port());
+    const auto server = ServerOfNextVolume();
     Ask(Volume, "insert into RESERV_ANSWERS values (1, -2, 0)"); // somebody else writes
     Ask(Volume, "insert into RESERV_ANSWERS values (2, 0, 1)");
     Ask(Volume, "insert into RESERV_ANSWERS values (3, -3, 0)");
@@ -108,7 +124,7 @@ TEST_F(ImageVolumes, LargeImageGoesOnInTheNextVolume)
         data[i] = static_cast<char>(i % 251);
     TDataReadStream stream = StreamOf(data);
     const TVolumeImage image = Writer.SaveImageToDatabase("1.5.7", {2, 3, true, 45000.5, "Снимок"}, stream);
-    EXPECT_EQ(server.Request, "IMG_DB_FULL\r\n");
+    EXPECT_EQ(server->Request, "IMG_DB_FULL\r\n");
     EXPECT_EQ(image.ID, TIsobrDBID::CreateIDIsobrVer2(1, 1));
     EXPECT_EQ(image.Volumes, (std::vector{1, 2}));
     EXPECT_EQ(Ask(Volume, "select ID, PROTOCOL_ID, SERIES_NUMBER, IMAGE_NUMBER, ISKINO, MARKER, "
@@ -149,6 +165,23 @@ TEST_F(ImageVolumes, FailureLeavesNothingBehind)
                   + Ask(Volume, "select count(*) from IMAGES_NEXT_PART")
                   + Ask(Next, "select count(*) from IMAGES"),
               "001");
+}
+
+// The last part is there already when the first one's volume fails.
+TEST_F(ImageVolumes, ImageThatArrivedInPartIsTakenBack)
+{
+    const auto server = ServerOfNextVolume();
+    Ask(Volume, "insert into RESERV_ANSWERS values (1, 0, 1)");
+    Ask(Volume, "insert into RESERV_ANSWERS values (2, -3, 0)");
+    Ask(Volume, "insert into FAILURES values (2)");
+    const std::string data(65 * MiB, 'x');
+    TDataReadStream stream = StreamOf(data);
+    EXPECT_NE(ErrorOf([&] { Writer.SaveImageToDatabase("1.5.7", {}, stream); }).find("refused by the test"),
+              std::string::npos);
+    EXPECT_EQ(Ask(Next, "select count(*) from IMAGES_NEXT_PART"), "1");
+    Ask(Volume, "delete from FAILURES");
+    Writer.DeleteDoubtfulImage();
+    EXPECT_EQ(Ask(Next, "select count(*) from IMAGES_NEXT_PART"), "0");
 }
 
 TEST_F(ImageVolumes, SaysWhyItDoesNotTakeAnImage)

@@ -9,14 +9,17 @@
 
 namespace {
 
+constexpr std::int64_t LargestBuffer = 1 << 20;
+
 void CopyBlob(TIBTransaction &volume, TBlobID data, TByteStream &file)
 {
     if (data == TBlobID())
         return;
     TIBBlobReader reader(volume.Database(), volume, data);
-    std::vector<char> buffer(1 << 20);
-    while (const std::size_t count = reader.Read(buffer.data(), buffer.size()))
-        file.Write(buffer.data(), count);
+    const auto size = static_cast<std::size_t>(std::min(reader.Size(), LargestBuffer));
+    const auto buffer = std::make_unique_for_overwrite<char[]>(size);
+    while (const std::size_t count = reader.Read(buffer.get(), size))
+        file.Write(buffer.get(), count);
 }
 
 } // namespace

@@ -242,6 +242,7 @@ TVolumeImage TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID,
                                                    const TImageSaveDBParams &params, TByteStream &image)
 {
     try {
+        DeleteDoubtfulImage();
         if (!FVolume)
             OpenCurrentVolume();
         int volumeID = 0;
@@ -258,8 +259,10 @@ TVolumeImage TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID,
                 saved.VolumeNames.push_back(volume->Name());
             }
         }
+        FDoubtful = saved;
         for (auto part = parts.rbegin(); part != parts.rend(); ++part)
             part->Volume->CommitTransaction();
+        FDoubtful.reset();
         return saved;
     } catch (...) {
         FVolume.reset(); // and what is under way in it
@@ -277,6 +280,13 @@ void TdtbSaveImagesFB::DeleteSavedImage(const TVolumeImage &image)
             volume.DeleteImageParts(image.ID); // the image with this number is another one there
         volume.CommitTransaction();
     }
+}
+
+void TdtbSaveImagesFB::DeleteDoubtfulImage()
+{
+    if (FDoubtful)
+        DeleteSavedImage(*FDoubtful);
+    FDoubtful.reset();
 }
 
 bool TdtbSaveImagesFB::UpdateImageProperties(const TIsobrDBID &image, const std::string &properties)

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class TByteStream;
@@ -31,6 +32,9 @@ public:
     TVolumeImage SaveImageToDatabase(const QString &protocolID, const TImageSaveDBParams &params,
                                      TByteStream &image);
     static void DeleteSavedImage(const TVolumeImage &image);
+    // A connection can break so that nobody knows whether the last image has arrived. Takes it back;
+    // the next save does so too.
+    void DeleteDoubtfulImage();
     // False for an image of another volume than the current one.
     bool UpdateImageProperties(const TIsobrDBID &image, const std::string &properties);
 
@@ -52,4 +56,5 @@ private:
     TDatabaseRIS &FRISDatabase;
     const std::function<bool()> FCancelled;
     std::shared_ptr<TVolume> FVolume; // null: not opened yet, or an error ended its work
+    std::optional<TVolumeImage> FDoubtful;
 };
