@@ -7,10 +7,12 @@
 #include "support/dialog_answers.h"
 #include "support/files.h"
 #include "support/programs.h"
+#include "viewer/exchange/disc_export.h"
 #include "viewer/exchange/image_export.h"
 #include "viewer/exchange/study_package_export.h"
 
 #include <QDirIterator>
+#include <QScopeGuard>
 
 namespace {
 
@@ -81,6 +83,45 @@ TEST_F(ImageExport, AnAnonymousPackageNamesNobody)
     }
     EXPECT_EQ(count, 8);
     EXPECT_FALSE(QFile::exists(Package.filePath("protocol.pdf")));
+}
+
+// The program that burns the disc reads the folder on its own.
+TEST_F(ImageExport, TheDiscWriterGetsAWholeFolderAndKeepsItToTheEnd)
+{
+    const QTemporaryDir told;
+    const QString program = QCoreApplication::applicationDirPath() + "/hxDiskRecorder";
+    const QString folder = Package.filePath("WriteCDImg");
+    {
+        QFile script(program);
+        ASSERT_TRUE(script.open(QIODevice::WriteOnly));
+        script.write(
+            QString("#!/bin/sh\n(echo \"$#\"; echo \"$1\"; ls \"$1\") > '%1/new'; mv '%1/new' '%1/told'\n"
+                    "while [ -e '%1' ]; do sleep 0.1; done\n")
+                .arg(told.path())
+                .toUtf8());
+    }
+    const auto remove = qScopeGuard([&] { QFile::remove(program); });
+    QFile::setPermissions(program, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    QDir().mkpath(folder);
+    ASSERT_TRUE(QFile::copy(program, folder + "/of the last disc"));
+
+    SaveImagesToCD(Panel(), DataModule.LexemIMG(), {});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(told.filePath("told")); }, 30000));
+    const QStringList lines = QString::fromUtf8(FileBytes(told.filePath("told"))).split('\n');
+    EXPECT_EQ(lines.mid(0, 2), (QStringList{"1", folder}));
+    for (const char *name : {"Autorun.inf", "DICOMDIR", "Images.cds", "Protocols.cds", "kzImageViewer.exe"})
+        EXPECT_TRUE(lines.contains(name)) << name;
+    EXPECT_FALSE(lines.contains("of the last disc"));
+
+    QFile::remove(folder + "/DICOMDIR");
+    QString message;
+    WhenAsked([&](QWidget &dialog) {
+        message = dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "OK");
+    });
+    SaveImagesToCD(Panel(), DataModule.LexemIMG(), {});
+    EXPECT_TRUE(message.startsWith("Предыдущая запись на CD не завершена.")) << message.toStdString();
+    EXPECT_FALSE(QFile::exists(folder + "/DICOMDIR")) << "nothing is written under its hands";
 }
 
 TEST_F(ImageExport, NumberedFilesReplaceNothing)

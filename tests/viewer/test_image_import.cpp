@@ -22,6 +22,15 @@ TEST_F(ExchangeWindow, FilesInMixedOrderComeUnderTheirOwnPatients)
 
     Frame().ImportMenu().ImportFiles({MakeFile("later", 3)});
     EXPECT_TRUE(View().IsobrView()->GetProtocolPatientName().endsWith('3')) << "the user sees what he opened";
+
+    QImage picture(30, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    for (const char *name : {"a.bmp", "b.bmp"}) {
+        ASSERT_TRUE(picture.save(Files.filePath(name)));
+        Frame().ImportMenu().ImportFiles({Files.filePath(name)});
+        EXPECT_EQ(View().IsobrView()->GetProtocolPatientName(), "") << "it can be anybody's";
+    }
+    EXPECT_EQ(Frame().Images().ProtocolCount(), 4);
 }
 
 TEST_F(ExchangeWindow, ADirectoryOfAnotherProgramIsReadWhateverItsStateIs)

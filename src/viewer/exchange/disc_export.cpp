@@ -17,24 +17,17 @@ namespace {
 
 const QString FolderName = "WriteCDImg";
 
-// The program that we started last. Numbers of processes are used again, so what runs counts too.
-struct TDiscWriter {
-    qint64 ID = 0;
-    QString Program;
-
-    static QString ProgramOf(qint64 id) { return QFileInfo(QString("/proc/%1/exe").arg(id)).symLinkTarget(); }
-    void Start(const QString &program, const QString &folder)
-    {
-        ID = RunProgram(program, {folder});
-        Program = ProgramOf(ID);
-    }
-    bool IsRunning() const { return !Program.isEmpty() && ProgramOf(ID) == Program; }
-};
-
-TDiscWriter &DiscWriter()
+// Started by whatever viewer: it may still be reading the folder, which they share. An interpreter
+// has the program as its first argument.
+bool IsRunning(const QString &program)
 {
-    static TDiscWriter writer;
-    return writer;
+    for (const QString &process : QDir("/proc").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        QFile commandLine("/proc/" + process + "/cmdline");
+        if (commandLine.open(QIODevice::ReadOnly)
+            && commandLine.readAll().split('\0').mid(0, 2).contains(QFile::encodeName(program)))
+            return true;
+    }
+    return false;
 }
 
 void MakeFolder(const QString &folder)
@@ -69,15 +62,15 @@ void SaveImagesToCD(QWidget &opener, const std::vector<IIsobr> &images, TLexemIm
 {
     if (images.empty())
         return;
-    if (DiscWriter().IsRunning()) {
+    QString program = FindProgramBeside("hxDiskRecorder");
+    if (program.isEmpty())
+        program = FindProgramBeside("zulCDWriter");
+    if (!program.isEmpty() && IsRunning(program)) {
         ShowMessageDlg("Предыдущая запись на CD не завершена.\r\n"
                        "Дождитесь завершения записи и выйдите из программы записи.",
                        mtInformation, {mbOK});
         return;
     }
-    QString program = FindProgramBeside("hxDiskRecorder");
-    if (program.isEmpty())
-        program = FindProgramBeside("zulCDWriter");
     const QString folder = program.isEmpty() ? ChooseEmptyFolder(opener) : DataFolder() + '/' + FolderName;
     if (folder.isEmpty())
         return;
@@ -92,7 +85,7 @@ void SaveImagesToCD(QWidget &opener, const std::vector<IIsobr> &images, TLexemIm
         throw;
     }
     if (!program.isEmpty())
-        DiscWriter().Start(program, folder);
+        RunProgram(program, {folder});
     else
         ShowMessageDlg(QString("Исследования записаны в папку \"%1\".\r\n"
                                "Запишите её содержимое на CD/DVD.")

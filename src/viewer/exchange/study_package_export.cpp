@@ -8,6 +8,7 @@
 #include "platform/text/code_page.h"
 #include "viewer/module/lexem_images.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -15,7 +16,7 @@
 namespace {
 
 // As older discs name it, so that whoever starts it by hand finds it.
-const QString ViewerName = "kzImageViewer";
+const QString ViewerName = "kzImageViewer", OtherViewerName = "zulImageViewer";
 constexpr int LexemTextSize = 255;
 
 TPackageStudy StudyRecord(const IProtocolItem &item)
@@ -70,16 +71,20 @@ void WriteBytes(const QString &fileName, const QByteArray &bytes)
     file.Commit();
 }
 
-// Returns its name there.
-QString CopyViewerProgram(const QString &folder)
+QString FindViewerProgram()
 {
-    QString program;
-    for (const QString &name : {ViewerName, QString("zulImageViewer"), QString("image_viewer")})
-        if (program.isEmpty())
-            program = FindProgramBeside(name);
-    if (program.isEmpty())
-        throw EFileError(
-            QString("Модуль просмотра изображений \"%1\" не найден.").arg(ViewerName).toStdString());
+    for (const QString &name : {ViewerName, OtherViewerName, QString("image_viewer")})
+        if (const QString program = FindProgramBeside(name); !program.isEmpty())
+            return program;
+    const QString folder = QCoreApplication::applicationDirPath() + '/';
+    throw EFileError(QString("Модуль анализа изображений \"%1\" или \"%2\" не найден.")
+                         .arg(folder + OtherViewerName + ".exe", folder + ViewerName + ".exe")
+                         .toStdString());
+}
+
+// Returns its name there.
+QString CopyViewerProgram(const QString &program, const QString &folder)
+{
     QString name = QFileInfo(program).fileName();
     if (name.startsWith("image_viewer"))
         name = ViewerName + ".exe";
@@ -92,6 +97,11 @@ QString CopyViewerProgram(const QString &folder)
 }
 
 } // namespace
+
+TStudyPackageExport::TStudyPackageExport(const QString &folder)
+    : FFolder(folder), FProgram(FindViewerProgram()), FPackage(folder)
+{
+}
 
 void TStudyPackageExport::AddImage(const IIsobr &image)
 {
@@ -113,7 +123,7 @@ QString TStudyPackageExport::Save()
 {
     FPackage.Save();
     FDirectory.SaveToFile(FFolder + "/DICOMDIR");
-    return CopyViewerProgram(FFolder);
+    return CopyViewerProgram(FProgram, FFolder);
 }
 
 void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images, TLexemImages &lexems,

@@ -12,14 +12,14 @@ class TLexemImages;
 // that list them, a DICOMDIR and this program. It goes into an empty folder.
 class TStudyPackageExport {
 public:
-    explicit TStudyPackageExport(const QString &folder) : FFolder(folder), FPackage(folder) {}
+    explicit TStudyPackageExport(const QString &folder); // raises when there is no program to copy
 
     void AddImage(const IIsobr &image); // from any thread
     void AddLexems(TLexemImages &lexems);
     QString Save(); // after the last image, from any thread; returns the program's name
 
 private:
-    const QString FFolder;
+    const QString FFolder, FProgram;
     TStudyPackageWriter FPackage;
     TDicomDirRecords FDirectory;
     std::map<IProtocolItem, TPackageStudy> FStudies;

@@ -86,7 +86,8 @@ bool TframeAnalisIsobr::ImportIsobr(const IIsobr &image)
     TImagesProtocolData2 study;
     if (!image->Protocol() && isViewer && image->FillProtocolDataFromDicom(study))
         image->SetProtocol(FIsobrList.FindAddProtocolStudyUID(study));
-    if (!image->Protocol())
+    // A picture that names nobody belongs to the only study, but to none of several.
+    if (!image->Protocol() && (!isViewer || FIsobrList.ProtocolCount() == 1))
         image->SetProtocol(FIsobrList.ProtocolCurr());
     if (!image->Protocol() && isViewer)
         image->SetProtocol(FIsobrList.FindAddProtocolStudyUID(MadeStudy(*image)));
