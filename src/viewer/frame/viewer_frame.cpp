@@ -331,7 +331,7 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 
 QMenu *TframeAnalisIsobr::GetSelectPopupMenu(TPanelImage *panel)
 {
-    if (panel->PanelImageOwner() != FPanelIsobr.get() || FPanelIsobr->SectorViewing())
+    if (panel->PanelImageOwner() != FPanelIsobr.get())
         return nullptr;
     return FPanelIsobr->HasMPR() ? &FMPRActions->SelectMenu() : ppmSelect;
 }

@@ -33,19 +33,23 @@ TWindowActions::TWindowActions(const TViewerActions &actions, TfrmPanelImageAll 
     ConnectHandler(&actions[actSetMarker], &QAction::triggered, this, &TWindowActions::SetMarker);
 }
 
-// Beside the viewer. Where there is no room, at the bottom of its images, whose names stand at the top.
+// Beside the viewer. Where there is no room, over the last view: names stand at its top right.
 void TWindowActions::OpenFilters()
 {
-    QWidget *const viewer = FPanels.window();
-    FiltrForm = new TfrmFiltr(viewer, *this);
+    const QWidget &viewer = *FPanels.window();
+    FiltrForm = new TfrmFiltr(FPanels.window(), *this);
     FiltrForm->adjustSize();
-    const int titleBar = FiltrForm->style()->pixelMetric(QStyle::PM_TitleBarHeight);
-    const QSize size = FiltrForm->size() + QSize(0, titleBar);
-    const QPoint beside = viewer->mapToGlobal(QPoint(viewer->width(), 0));
-    const int scrollBar = FiltrForm->style()->pixelMetric(QStyle::PM_ScrollBarExtent);
-    const QPoint below = FPanels.mapToGlobal(
-        QPoint(FPanels.width() - scrollBar - size.width(), FPanels.height() - size.height()));
-    FiltrForm->move(KeepPosInWorkArea(KeepPosInWorkArea(beside, size) == beside ? beside : below, size));
+    const QSize size =
+        FiltrForm->size() + QSize(0, FiltrForm->style()->pixelMetric(QStyle::PM_TitleBarHeight));
+    QPoint pos = viewer.mapToGlobal(QPoint(viewer.width(), 0));
+    if (KeepPosInWorkArea(pos, size) != pos) {
+        const TPanelImage &panel = *FPanels.ImagePanels().back();
+        const TImageView &view = *panel.ImageView(panel.ImageViewCount() - 1);
+        const bool isBelowName = size.height() < view.height() * 3 / 4;
+        pos = view.mapToGlobal(
+            QPoint(isBelowName ? view.width() - size.width() : 0, view.height() - size.height()));
+    }
+    FiltrForm->move(KeepPosInWorkArea(pos, size));
     FiltrForm->show();
 }
 
