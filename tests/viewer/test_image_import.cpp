@@ -120,7 +120,9 @@ TEST_F(ExchangeWindow, TheScannersFileStaysUntilItIsWhole)
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         file.write(bytes);
     };
-    write("x.ini", "[Raw Image Header]\nImage Width=4\nImage Height=4\n[Image Info]\nBits Allocated=8\n");
+    const QByteArray description =
+        "[Raw Image Header]\nImage Width=4\nImage Height=4\n[Image Info]\nBits Allocated=8\n";
+    write("x.ini", description);
     write("x.icr", QByteArray(8 + 15, 'a'));
     Open(1, raRedakt);
     WaitForImages();
@@ -135,5 +137,14 @@ TEST_F(ExchangeWindow, TheScannersFileStaysUntilItIsWhole)
     ImportImagesICR(Frame());
     EXPECT_EQ(Frame().Images().Count(), before + 1);
     EXPECT_TRUE(QDir(Files.path()).isEmpty());
+
+    delete Window;
+    Open(1, raSmotr);
+    WaitForImages();
+    write("x.ini", description);
+    write("x.icr", QByteArray(8 + 16, 'a'));
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Frame().Images().Count(), before + 1);
+    EXPECT_TRUE(QFile::exists(Files.filePath("x.icr"))) << "the window cannot save it";
     FrameSettings() = {};
 }

@@ -15,6 +15,12 @@ namespace {
 
 const QString BufferFailure = "Ошибка импорта файла изображений из буфера.";
 
+// Else the file is all that stays when the window closes.
+bool CanSave(const TframeAnalisIsobr &frame)
+{
+    return frame.Mode() == raRedakt;
+}
+
 void ImportBuffer(TframeAnalisIsobr &frame, const QString &fileName,
                   const std::function<void(TIsobr &)> &read)
 {
@@ -22,7 +28,7 @@ void ImportBuffer(TframeAnalisIsobr &frame, const QString &fileName,
         return;
     const TWaitCursor wait;
     TImageImport import(frame, 1);
-    if (import.TryImport(BufferFailure, read))
+    if (import.TryImport(BufferFailure, read) && CanSave(frame))
         QFile::remove(fileName);
     import.Finish();
 }
@@ -37,7 +43,7 @@ void ImportStream(TframeAnalisIsobr &frame, const QString &fileName, void (TIsob
 
 bool CanEdit(const TframeAnalisIsobr &frame)
 {
-    if (frame.Mode() == raRedakt)
+    if (CanSave(frame))
         return true;
     ShowMessageDlg("Ошибка импорта изображения. Окно \"Анализ изображений\" не в режиме редактирования.",
                    mtError, {mbOK});
@@ -82,7 +88,7 @@ void ImportImagesICR(TframeAnalisIsobr &frame)
     frame.Images().AddNewSeries();
     TImageImport import(frame, static_cast<int>(files.size()));
     for (const QString &file : files)
-        if (import.ImportImageFile(file)) {
+        if (import.ImportImageFile(file) && CanSave(frame)) {
             const QFileInfo image(file);
             QFile::remove(file);
             for (const QString &description : ListFiles(folder, image.completeBaseName() + ".ini"))

@@ -12,7 +12,7 @@ void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QStringList &fil
 // Retrieved studies: each lies in a subfolder that has the UID's name.
 void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QString &path, const QStringList &studyUIDs);
 
-// These delete a file when the window has its image, and leave all others.
+// These delete a file when a window that edits has its image, and leave all others.
 void ImportImagesICR(TframeAnalisIsobr &frame); // what waits in the scanner's folder
 void ImportImageXRayVideo(TframeAnalisIsobr &frame, const QString &fileName);
 // Only into a window that edits.

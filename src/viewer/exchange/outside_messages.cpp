@@ -122,18 +122,24 @@ void TOutsideMessages::Read(QLocalSocket &sender)
 
 std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray &data) const
 {
-    if (!FFrame)
+    const auto isOpen = [](const TframeAnalisIsobr &frame) { return frame.window()->isVisible(); };
+    if (!FFrame || !isOpen(*FFrame)) // it closes as soon as its images are saved
         return 0;
     TframeAnalisIsobr &frame = *FFrame;
     const bool showsHostStudies = frame.Mode() == raSmotr || frame.Mode() == raRedakt;
-    const auto importNext = [&frame](auto import, const QString &fileName) {
-        QTimer::singleShot(0, &frame,
-                           TGuardedHandler([&frame, import, fileName] { import(frame, fileName); }));
-        return 1U;
+    const auto importLater = [&](std::chrono::milliseconds delay, const std::function<void()> &import) {
+        QTimer::singleShot(delay, &frame, TGuardedHandler([&frame, isOpen, import] {
+                               if (isOpen(frame))
+                                   import();
+                           }));
+        return 1;
+    };
+    const auto importNext = [&](auto import, const QString &fileName) {
+        return importLater(0ms, [&frame, import, fileName] { import(frame, fileName); });
     };
     switch (message) {
     case COPYDATA_IMPORT_ICR:
-        QTimer::singleShot(ScannerWritesFor, &frame, TGuardedHandler([&frame] { ImportImagesICR(frame); }));
+        importLater(ScannerWritesFor, [&frame] { ImportImagesICR(frame); });
         break;
     case COPYDATA_IMPORT_BMP:
         ImportImageBMP(frame, {reinterpret_cast<const std::uint8_t *>(data.constData()),
