@@ -65,6 +65,9 @@ void TframeAnalisIsobr::SetImportedImageNumbers(TIsobr &image) const
 
 void TframeAnalisIsobr::AddNewImage(const IIsobr &image, TDateTime dateTime)
 {
+    const TImageView *const source = FPanelIsobr->ActiveImage();
+    if (!image->Protocol() && source && source->IsobrView())
+        image->SetProtocol(source->IsobrView()->Protocol());
     TIsobrDataID id = image->DataID();
     id.DateTime = dateTime;
     image->SetDataID(id);
