@@ -169,6 +169,24 @@ TEST_F(MPRVolume, ShowsWhatItsHeaderSays)
     }
 }
 
+TEST_F(MPRVolume, ReachesItsLastSliceRowAndColumn)
+{
+    TLinearBody body;
+    body.ScaleX = body.ScaleY = 1;
+    body.Step = {0, 0, -1};
+    for (const double last : {7, 9}) { // even gaps, and a wide one
+        body.Places.back() = last;
+        const auto volume = MakeVolume(body);
+        const auto picture = MakePicture(volume);
+        const auto depth = static_cast<float>(volume->Depth());
+        EXPECT_EQ(depth, last);
+        ASSERT_TRUE(picture->CreateSlice({{0, 0, depth}, {1, 0, 0, 0, 1, 0}, 50, 40, 1, 1}, 1));
+        for (const auto &[x, y] : {std::pair(0, 0), {49, 0}, {0, 39}, {49, 39}, {20, 20}})
+            EXPECT_EQ(picture->GetPixels(x, y), TLinearBody::ValueAt({x - 20.0, y - 15.0, 300 - last}))
+                << x << ' ' << y;
+    }
+}
+
 TEST_F(MPRVolume, JoinsTheLayersOfASlab)
 {
     TLinearBody body;

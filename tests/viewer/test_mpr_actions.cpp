@@ -1,3 +1,4 @@
+#include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/viewing_area.h"
 #include "viewer/viewer_window.h"
@@ -26,7 +27,7 @@ TEST_F(MPRActions, PutAReconstructedSeriesIntoTheStudy)
     ASSERT_TRUE(panels.HasMPR());
     panels.GetPanelMPR(ptCoronary)->SetActive(true);
     const int loaded = Frame().Images().Count(), position = Panel().ScrollPos(),
-              positions = Panel().ScrollBar().MaxActual();
+              positions = Panel().ScrollBar().MaxActual() + 1;
     actions[actMPRSave].trigger();
     EXPECT_EQ(Frame().Images().Count(), loaded + positions);
     EXPECT_EQ(Panel().ScrollPos(), position);
@@ -35,6 +36,11 @@ TEST_F(MPRActions, PutAReconstructedSeriesIntoTheStudy)
     EXPECT_FALSE(panels.HasMPR());
     EXPECT_EQ(Panel().ScrollPos(), 3);
     EXPECT_EQ(Panel().IsobrListPanel().Count(), loaded + positions);
+    QCoreApplication::processEvents();
+    const auto shown = Frame().findChildren<QWidget *>();
+    EXPECT_EQ(
+        std::ranges::count_if(shown, [](QWidget *child) { return dynamic_cast<TSeriesPanel *>(child); }),
+        Frame().Images().SeriesList().Count());
     std::set<QString> uids;
     for (const IIsobr &image : Frame().Images().Images()) {
         const TImgRef pixels(*image);

@@ -196,9 +196,9 @@ TEST_F(MPRViews, FollowThicknessAndMode)
                 result.push_back(value);
         return result;
     };
-    EXPECT_EQ(positions(), (std::vector{57, 29, 63, 32, 63, 32}));
+    EXPECT_EQ(positions(), (std::vector{58, 29, 63, 32, 63, 32}));
     W.Area.SetSliceMPRThickness(false, 4);
-    EXPECT_EQ(positions(), (std::vector{14, 7, 16, 8, 16, 8}));
+    EXPECT_EQ(positions(), (std::vector{14, 7, 15, 7, 15, 7}));
     const int number = View(ptAxial).IsobrView()->DataID().NumberIsobr;
     W.Area.SetMPRMode(mmMax);
     EXPECT_EQ(View(ptAxial).IsobrView()->DataID().NumberIsobr, number);

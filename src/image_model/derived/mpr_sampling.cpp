@@ -31,9 +31,10 @@ struct TAxisPlace {
 
 bool FindPlace(float coordinate, int count, TAxisPlace &place)
 {
-    if (!(coordinate > -1.0f / Steps && coordinate < static_cast<float>(count - 1))) // nor for NaN
+    constexpr float step = 1.0f / Steps;
+    if (!(coordinate > -step && coordinate < static_cast<float>(count - 1) + step)) // nor for NaN
         return false;
-    place.Index = static_cast<int>(coordinate);
+    place.Index = std::min(static_cast<int>(coordinate), count - 2);
     place.Fraction = static_cast<int>((coordinate - static_cast<float>(place.Index)) * Steps);
     return true;
 }
@@ -87,12 +88,12 @@ public:
     bool ValueAt(float x, float y, float z, std::int64_t &value)
     {
         const auto &places = FSamples.Places;
-        if (!(z > -1.0f / Steps && z < places.back().Z))
+        if (!(z > -1.0f / Steps && z < places.back().Z + 1.0f / Steps))
             return false;
-        z = std::max(z, 0.0f);
+        z = std::clamp(z, 0.0f, places.back().Z);
         while (z < places[FSlice].Z) // neighbours mostly lie between the same slices
             --FSlice;
-        while (z >= places[FSlice + 1].Z)
+        while (z > places[FSlice + 1].Z)
             ++FSlice;
         const float gap = places[FSlice + 1].Z - places[FSlice].Z;
         const int fraction = static_cast<int>((z - places[FSlice].Z) / gap * Steps + 0.5f);

@@ -151,6 +151,9 @@ void ThxMPRVolume::PlaceSlices(const std::vector<TSlice> &slices)
     FWidthVol = RoundTo((first.Width() * first.ScaleX() + right - left) / voxel);
     FHeightVol = RoundTo((first.Height() * first.ScaleY() + bottom - top) / voxel);
     FDepthVol = RoundTo(span / voxel);
+    FLastSample = {static_cast<float>(((first.Width() - 1) * first.ScaleX() + right - left) / voxel),
+                   static_cast<float>(((first.Height() - 1) * first.ScaleY() + bottom - top) / voxel),
+                   static_cast<float>(span / voxel)};
     if (!isEven)
         for (const TSlice &slice : slices)
             FSamples.Places.push_back({static_cast<float>((slice.ShiftX - left) / voxel),

@@ -21,6 +21,7 @@ public:
     int WidthVol() const { return FWidthVol; }
     int HeightVol() const { return FHeightVol; }
     int Depth() const { return FDepthVol; }
+    const ThxPoint3D &LastSample() const { return FLastSample; } // the last pixel of the last slice
     int ImagesCount() const { return FSamples.Slices; }
     double ScaleXYZ() const { return FScalePixMM; }
     const IIsobr &RefImageVolume() const { return FRefImage; } // the middle slice
@@ -68,7 +69,7 @@ private:
     TValueScale FScale;
     IIsobr FRefImage;
     // The volume in the patient: its corner, the directions of x and y, and that of z.
-    ThxPoint3D FOrigin;
+    ThxPoint3D FOrigin, FLastSample;
     ThxDirectionCos FOrientation;
     ThxPoint3D FNormal;
 };

@@ -21,8 +21,7 @@ double TSliceMPR::DistanceAlongNormal(const ThxPoint3D &from, const ThxPoint3D &
 
 void TSliceMPR::CalculateScrollDistance()
 {
-    const auto w = static_cast<float>(FVolume->WidthVol()), h = static_cast<float>(FVolume->HeightVol()),
-               d = static_cast<float>(FVolume->Depth());
+    const auto [w, h, d] = FVolume->LastSample(); // no picture lies behind it
     const std::array<ThxPoint3D, 8> corners = {
         {{0, 0, 0}, {w, 0, 0}, {w, h, 0}, {w, 0, d}, {w, h, d}, {0, h, 0}, {0, 0, d}, {0, h, d}}};
     const auto depth = [this](const ThxPoint3D &corner) { return DistanceAlongNormal({}, corner); };

@@ -111,7 +111,7 @@ void TMPRActions::SaveSeries()
         return;
     const int position = panel->ScrollPos();
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    FProgress.setRange(0, panel->ScrollBar().MaxActual());
+    FProgress.setRange(0, panel->ScrollBar().MaxActual() + 1);
     FProgress.setValue(0);
     FProgress.show();
     std::exception_ptr error;
@@ -123,6 +123,8 @@ void TMPRActions::SaveSeries()
     FProgress.hide();
     QGuiApplication::restoreOverrideCursor();
     panel->ScrollImages(position);
+    if (FPanels.OnReLoad)
+        FPanels.OnReLoad();
     if (error)
         std::rethrow_exception(error);
 }
@@ -130,7 +132,7 @@ void TMPRActions::SaveSeries()
 // Each becomes an image of the study.
 void TMPRActions::SavePositions(TPanelImage &panel)
 {
-    for (int i = 0; i < panel.ScrollBar().MaxActual(); ++i) {
+    for (int i = 0; i <= panel.ScrollBar().MaxActual(); ++i) {
         panel.ScrollImages(i);
         const IIsobr copy = panel.ImageView(0)->IsobrView()->CloneIsobr();
         if (FPanels.GetIsobrList()->AddNewIsobr(copy, false, 0) >= 0) {

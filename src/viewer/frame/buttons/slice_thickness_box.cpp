@@ -12,6 +12,7 @@ TSliceThicknessBox::TSliceThicknessBox(QWidget *parent) : QComboBox(parent)
     setInsertPolicy(NoInsert);
     setFocusPolicy(Qt::ClickFocus);
     setMaxVisibleItems(20);
+    setMinimumContentsLength(9); // else the first letter of its longest item is cut off
     setToolTip("Толщина среза MPR, мм");
     SetSliceThickness(1);
     ConnectHandler(this, &QComboBox::activated, this, &TSliceThicknessBox::Changed);

@@ -71,9 +71,9 @@ bool TfrmPanelImageAll::ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout)
     FSaveMPRViewMode = layout.MPRViewMode;
     ArrangePanelsMPR(layout);
     for (const TPanelTypeMPR type : AllPanelTypesMPR) {
-        const int extent = planes->Slice(type).MaxPosition();
-        GetPanelMPR(type)->SetScrollMax(extent - 1);
-        GetPanelMPR(type)->ScrollImages(extent / 2);
+        const int last = planes->Slice(type).MaxPosition();
+        GetPanelMPR(type)->SetScrollMax(last);
+        GetPanelMPR(type)->ScrollImages((last + 1) / 2);
     }
     ShowWholeImagesMPR();
     FImagePanels.front()->SetActive(true);
