@@ -102,6 +102,29 @@ TEST_F(LinkedPanels, The3DCursorLeavesImagesWithoutAPlaceAlone)
     EXPECT_FALSE(Panel(2).View3DCursor());
 }
 
+TEST_F(LinkedPanels, LinesAndTheCursorStayWithOnePatient)
+{
+    Area.SetColRowCount(3, 1, 1, 1, aldNone);
+    Panel(0).SetShowAllSeries(false);
+    constexpr std::uint32_t name = 0x00100010;
+    for (int number = 1; number <= 8; ++number) {
+        TMadeImage axial = Slice(Axial, number), own = Slice(Coronal, number), foreign = own;
+        foreign.NumberSerii = 3;
+        axial.Elements = own.Elements = {{name, "One"}};
+        foreign.Elements = {{name, "Two"}};
+        for (const TMadeImage &image : {axial, own, foreign})
+            Load(image);
+    }
+    const auto pictures = [&] { return std::pair(View(1).grab().toImage(), View(2).grab().toImage()); };
+    const auto before = pictures();
+    Area.SetShowSliceLine(View(0).IsobrView());
+    EXPECT_NE(pictures().first, before.first);
+    EXPECT_EQ(pictures().second, before.second);
+    Panel(0).SetActive(true);
+    Area.Show3DCursor();
+    EXPECT_EQ(Shown(), "1 8 1");
+}
+
 TEST_F(LinkedPanels, SeriesScrollTogetherAndAnotherPanelCorrectsTheirDistance)
 {
     Area.SetColRowCount(3, 1, 1, 1, aldNone);
@@ -169,4 +192,17 @@ TEST_F(LinkedPanels, ADoubleClickShowsOneSeriesAloneAndAnotherBringsAllBack)
     EXPECT_TRUE(View(1).Selected());
     EXPECT_EQ(Panel(3).IsobrListPanel().Count(), 10);
     EXPECT_EQ(Panel(2).IsobrListPanel().Count(), 10);
+}
+
+TEST_F(LinkedPanels, ShowWhatWasChangedOnASeriesAlone)
+{
+    LoadCube();
+    const QImage before = View(1).grab().toImage();
+    Area.MouseDblClick(View(1));
+    Panel(0).SetWindowWidthCenterImages(40, 20);
+    Area.MouseDblClick(View(0));
+    const QImage back = View(1).grab().toImage();
+    View(1).RepaintImage();
+    EXPECT_EQ(back, View(1).grab().toImage());
+    EXPECT_NE(back, before);
 }

@@ -5,6 +5,9 @@
 #include "measure/areas/custom_area.h"
 #include "measure/areas/volume_group.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/measuring_tools/text_label.h"
+#include "measure/overlays/image_overlay.h"
+#include "measure/regions/ismer_list.h"
 #include "support/dialog_answers.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/measuring/area_params.h"
@@ -187,6 +190,35 @@ TEST_F(MeasuringActions, DeletesWhatItIsAskedTo)
     Action(actDeleteIsmer).trigger();
     EXPECT_EQ(Tools().Count(), 0);
     Item(*menu, "Удалить")->trigger(); // the tool went while the menu was open
+}
+
+TEST_F(MeasuringActions, DeletingReachesTheSelectedImagesOfItsOwnWindowAlone)
+{
+    TfrmAnalisIsobr other(DataModule, raImageViewer);
+    other.setAttribute(Qt::WA_DeleteOnClose, false);
+    other.show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !other.Frame().IsLoading(); }));
+    QCoreApplication::processEvents();
+    const auto measure = [](TIsobrList &images) {
+        for (const IIsobr &image : images.Images()) {
+            image->MeasuringToolList().Add(std::make_unique<ThxMeasuringLabel>());
+            image->ADDOverlay(std::make_shared<TkivImageLabel>());
+        }
+    };
+    const auto left = [](TIsobrList &images) {
+        int count = 0;
+        for (const IIsobr &image : images.Images())
+            count += image->MeasuringToolList().Count() + image->OverlayList().Count();
+        return count;
+    };
+    for (const auto frame : {&Frame(), &other.Frame()}) {
+        measure(frame->Images());
+        frame->ImagesPanel().SelectAllImages(true);
+    }
+    const int count = left(Frame().Images());
+    Action(actDeleteIsmer).trigger();
+    EXPECT_EQ(left(Frame().Images()), 0);
+    EXPECT_EQ(left(other.Frame().Images()), count);
 }
 
 TEST_F(MeasuringActions, TheParametersWindowFollowsItsArea)

@@ -132,7 +132,8 @@ TEST_F(OverlayHand, CopiesAndDeletionReachTheSelectedImages)
     EXPECT_EQ(Image->OverlayList().Count(), 1);
     EXPECT_EQ(second->OverlayList().Count(), 1);
     EXPECT_EQ(third->OverlayList().Count(), 1);
-    panel.DeleteImageOverlayALL(Image, true);
+    Drag({100, 100}, {100, 100}, Qt::RightButton);
+    Menu(1);
     for (const IIsobr &image : {Image, second, third})
         EXPECT_EQ(image->OverlayList().Count(), 0);
 }

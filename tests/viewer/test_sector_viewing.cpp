@@ -120,6 +120,10 @@ TEST_F(SectorViewing, TheLayoutComesBackWhateverHappenedMeanwhile)
     EXPECT_EQ(Panel(2).geometry().right(), 898);
     EXPECT_EQ(Panel(0).ScrollPos(), 2);
 
+    const QImage back = View(1).grab().toImage();
+    View(1).RepaintImage();
+    EXPECT_EQ(back, View(1).grab().toImage()) << "the picture has the new window too";
+
     // From a series shown alone, and back to it.
     Area.MouseDblClick(View(1));
     Area.SectorViewingTurnOn(0);

@@ -62,11 +62,13 @@ TEST_F(SetupMenu, ButtonsMoveToEachSideAndStayThereForTheNextWindow)
         EXPECT_FALSE(panel.intersects(area)) << caption;
     }
     MoveButtons("слева");
+    Frame().Actions()[actSectorViewing].trigger(); // hides the strip for a while
     Choose("Настройки сохранить");
     FrameSettings() = {};
     FrameSettings().LoadFrameSettings(DataModule.ConfigFileName());
     EXPECT_EQ(FrameSettings().ButtonPanelAlign, 3);
     EXPECT_EQ(FrameSettings().Width, 900);
+    EXPECT_TRUE(FrameSettings().SeriesPanelVisible);
     EXPECT_TRUE(FrameSettings().ButtonsVisible.contains("sbtLineNew=1"));
 }
 

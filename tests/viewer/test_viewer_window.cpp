@@ -153,6 +153,18 @@ TEST_F(ViewerWindow, AnswersWhatTheModuleTells)
     BroadcastToForms(WM_MODULE_NOTIFY, meNextImage, TProtocolID{127, 2});
     EXPECT_EQ(Panel().ScrollPos(), 1);
 
+    const QAction &import = Frame().Actions()[actImport];
+    const auto canRenumber = [&] {
+        for (const QAction *item : Frame().findChildren<QAction *>())
+            if (item->text() == "Изменение № серии/изображения")
+                return item->isEnabled();
+        return false;
+    };
+    BroadcastToForms(WM_MODULE_NOTIFY, meEditProtocol, TProtocolID{127, 2});
+    EXPECT_FALSE(import.isEnabled() || canRenumber());
+    BroadcastToForms(WM_MODULE_NOTIFY, meEditProtocol, TProtocolID{127, 1});
+    EXPECT_TRUE(import.isEnabled() && canRenumber());
+
     BroadcastToForms(WM_MODULE_NOTIFY, meCloseSingleProtocol, TProtocolID{127, 2});
     EXPECT_TRUE(Window->isVisible());
     BroadcastToForms(WM_MODULE_NOTIFY, meCloseSingleProtocol, TProtocolID{127, 1});

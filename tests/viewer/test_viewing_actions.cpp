@@ -1,5 +1,7 @@
 #include "viewer/viewer_window.h"
 
+#include <QMenu>
+
 namespace {
 
 // The sample study: a scout, slices and a radiograph.
@@ -43,11 +45,17 @@ TEST_F(ViewingActions, SectorViewingSwitchesOffWhatLinksThePanels)
         Action(action).trigger();
     Action(act3DCursor).trigger();
     const QString hint = Action(actSetPanelsRowCol).toolTip();
-    const auto disabled = {actSetImagesRowCol, actSliceLine, actSinchroScroll, act3DCursor,
-                           actRotate90,        actMirror,    actPrimaryImage,  actMPR};
+    const auto disabled = {actSetImagesRowCol, actSliceLine, actSinchroScroll,
+                           act3DCursor,        actRotate90,  actMirror,
+                           actPrimaryImage,    actMPR,       actExportDICOMServer};
     Action(actSectorViewing).trigger();
     EXPECT_TRUE(Area().SectorViewing());
     EXPECT_NE(Action(actSetPanelsRowCol).toolTip(), hint);
+    QMenu &menu = *Frame().GetSelectPopupMenu(&Panel());
+    emit menu.aboutToShow();
+    for (const QAction *item : menu.actions())
+        EXPECT_FALSE(item->isVisible() && item->text().startsWith("Все серии"));
+    EXPECT_FALSE(menu.actions().back()->text().contains(":")) << "no series";
     for (const TViewerAction action : disabled) {
         EXPECT_FALSE(Action(action).isEnabled()) << action;
         EXPECT_FALSE(Action(action).isChecked()) << action;

@@ -1,6 +1,7 @@
 #include "image_model/image/image_routines.h"
 
 #include "image_model/image/isobr.h"
+#include "image_model/image/study_item.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -29,6 +30,34 @@ TImagePlacement GetImagePlacement(const TIsobr &image)
     const TDicomHeaderData &header = image.DicomHeaderData();
     return {header.ImagePosition, header.ImageOrientation, image.ScaleX(),
             image.ScaleY(),       image.Width(),           image.Height()};
+}
+
+namespace {
+
+template <class T>
+void Compare(const T &a, const T &b, TSamePatient &result)
+{
+    if (a != T() && b != T())
+        result = a == b ? std::max(result, spSame) : spOther;
+}
+
+} // namespace
+
+TSamePatient ComparePatients(const TIsobr &image1, const TIsobr &image2)
+{
+    TSamePatient result = spUnknown;
+    const TDicomHeaderData &header1 = image1.DicomHeaderData(), &header2 = image2.DicomHeaderData();
+    Compare(header1.PatientID, header2.PatientID, result);
+    Compare(header1.PacientName, header2.PacientName, result);
+    Compare(header1.PatientDateOfBirth, header2.PatientDateOfBirth, result);
+    const IProtocolItem study1 = image1.Protocol(), study2 = image2.Protocol();
+    if (study1 && study2 && study1 != study2) {
+        const TImagesProtocolData2 &data1 = study1->ProtocolData(), &data2 = study2->ProtocolData();
+        Compare(data1.PatientID, data2.PatientID, result);
+        Compare(data1.PatientName, data2.PatientName, result);
+        Compare(data1.PatientDateOfBirth, data2.PatientDateOfBirth, result);
+    }
+    return result;
 }
 
 ThxPoint3D GetImageCenterPoint(const TIsobr &image)

@@ -2,7 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "image_model/geometry/thread_calculator.h"
-#include "image_model/image/study_item.h"
+#include "image_model/image/image_routines.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"
@@ -12,33 +12,6 @@
 #include <cstring>
 
 namespace {
-
-// What is known of two patients: nothing, that they could be one, or that they are two.
-enum TSamePatient : std::uint8_t { spUnknown, spSame, spOther };
-
-template <class T>
-void Compare(const T &a, const T &b, TSamePatient &result)
-{
-    if (a != T() && b != T())
-        result = a == b ? std::max(result, spSame) : spOther;
-}
-
-TSamePatient ComparePatients(const TIsobr &image1, const TIsobr &image2)
-{
-    TSamePatient result = spUnknown;
-    const TDicomHeaderData &header1 = image1.DicomHeaderData(), &header2 = image2.DicomHeaderData();
-    Compare(header1.PatientID, header2.PatientID, result);
-    Compare(header1.PacientName, header2.PacientName, result);
-    Compare(header1.PatientDateOfBirth, header2.PatientDateOfBirth, result);
-    const IProtocolItem study1 = image1.Protocol(), study2 = image2.Protocol();
-    if (study1 && study2 && study1 != study2) {
-        const TImagesProtocolData2 &data1 = study1->ProtocolData(), &data2 = study2->ProtocolData();
-        Compare(data1.PatientID, data2.PatientID, result);
-        Compare(data1.PatientName, data2.PatientName, result);
-        Compare(data1.PatientDateOfBirth, data2.PatientDateOfBirth, result);
-    }
-    return result;
-}
 
 bool IsMonochrome1(const TIsobr &image)
 {

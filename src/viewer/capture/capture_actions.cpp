@@ -8,13 +8,9 @@
 #include <QScopeGuard>
 
 TCaptureActions::TCaptureActions(TframeAnalisIsobr &frame, const TViewerActions &actions, QWidget &buttons)
-    : QObject(&frame), FFrame(frame)
+    : QObject(&frame), FFrame(frame), FActions(actions)
 {
-    const bool canEdit = frame.Mode() == raRedakt;
-    if (canEdit)
-        CaptureLibraries().LoadVideoCaptureLibraries();
-    actions[actVvodVideo].setVisible(canEdit && CaptureLibraries().Video.CreateVideoCaptureWindow);
-    actions[actVvodDICOM].setVisible(canEdit && CaptureLibraries().Dicom.CreateVideoCaptureWindow);
+    SetEditing(false);
     ConnectHandler(&actions[actVvodVideo], &QAction::triggered, this, [this, &buttons] {
         buttons.setEnabled(false);
         const auto enable = qScopeGuard([&buttons] { buttons.setEnabled(true); });
@@ -22,6 +18,14 @@ TCaptureActions::TCaptureActions(TframeAnalisIsobr &frame, const TViewerActions 
     });
     ConnectHandler(&actions[actVvodDICOM], &QAction::triggered, this,
                    [this] { Capture(CaptureLibraries().Dicom, nullptr); });
+}
+
+void TCaptureActions::SetEditing(bool value)
+{
+    if (value)
+        CaptureLibraries().LoadVideoCaptureLibraries();
+    FActions[actVvodVideo].setVisible(value && CaptureLibraries().Video.CreateVideoCaptureWindow);
+    FActions[actVvodDICOM].setVisible(value && CaptureLibraries().Dicom.CreateVideoCaptureWindow);
 }
 
 void TCaptureActions::Capture(const TCaptureLibrary &library, QWidget *owner)

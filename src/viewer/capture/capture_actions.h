@@ -11,8 +11,11 @@ class TCaptureActions : public QObject {
 public:
     TCaptureActions(TframeAnalisIsobr &frame, const TViewerActions &actions, QWidget &buttons);
 
+    void SetEditing(bool value);
+
 private:
     void Capture(const TCaptureLibrary &library, QWidget *owner);
 
     TframeAnalisIsobr &FFrame;
+    const TViewerActions &FActions;
 };

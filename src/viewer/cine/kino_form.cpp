@@ -126,8 +126,6 @@ std::intptr_t TfrmKino::HandleFormMessage(const TFormMessage &message)
     const auto *image = message.Msg == WM_MODULE_NOTIFY ? message.LParam<IIsobr>() : nullptr;
     if (!image)
         return 0;
-    if (message.WParam == meAllOverlaysDeleted)
-        FPanelIsobr->DeleteImageOverlayALL(*image, false);
     FPanelIsobr->RepaintAllPanelWithImage(*image);
     return 0;
 }

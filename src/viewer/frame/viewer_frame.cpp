@@ -113,7 +113,6 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FReportAction =
         new TReportAction(*this, FActions, mode == raImageViewer ? QString() : dataModule.ConfigFileName());
     FSavingActions = new TSavingActions(*this, FActions, dataModule);
-    FSavingActions->SetEditing(mode == raRedakt);
     ConnectHandler(&FActions[actAtlasImages], &QAction::triggered, this, [this] {
         if (const auto atlas = FDataModule.AtlasImagesSaveModule())
             SaveImagesToAtlas(*atlas, FPanelIsobr->GetListActiveImages()->Images(), FProtocolType);
@@ -143,6 +142,8 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     layout->addWidget(FSeriesBand, 1);
     layout->addWidget(FStatusLine);
     CreateButtons(*images);
+    if (mode == raRedakt)
+        StartEditing();
     setFocusProxy(&FPanelIsobr->ActivePanel()->ScrollBar());
 
     if (mode != raNoLoad && mode != raDicomQRViewer && mode != raImageViewerARM)
@@ -174,7 +175,7 @@ void TframeAnalisIsobr::CreatePanels(const TPanelsConfig &layout)
 
 void TframeAnalisIsobr::CreateButtons(QWidget &images)
 {
-    ppmSetup = new TSetupMenu(*FPanelIsobr, FReshim == raRedakt, this);
+    ppmSetup = new TSetupMenu(*FPanelIsobr, this);
     constexpr TDiagnostProtocolType gammaCamera = 5;
     if (FProtocolType == ptDiagnost && (FReshim == raSmotr || FReshim == raRedakt || FReshim == raNoLoad)
         && FDataModule.GetDiagnostProtocolType(FDiagnostARM_ID) == gammaCamera)
@@ -199,7 +200,7 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
     const TFrameSettings &settings = FrameSettings();
     frmAnalisImgButtons = new TfrmAnalisImgButtons(
         FActions, FReshim == raImageViewer ? StandaloneButtons : settings.ButtonsVisible, this);
-    new TCaptureActions(*this, FActions, *frmAnalisImgButtons);
+    FCaptureActions = new TCaptureActions(*this, FActions, *frmAnalisImgButtons);
     if (settings.GrayGlyphButton)
         frmAnalisImgButtons->SetGrayGlyphButton();
     if (auto *const button = frmAnalisImgButtons->findChild<TkivArrowButton *>("sbtShowProtez"))
@@ -246,7 +247,7 @@ void TframeAnalisIsobr::CreateExchangeMenus()
                    [this] { FDataModule.SendConsultation(FProtocolIsslDataList); });
     FActions[actSendConsultation].setVisible(FDataModule.HasHost() && FReshim != raAtlas);
     FActions.SetDisabled(actImport, drWindowMode,
-                         FReshim != raRedakt && FReshim != raImageViewer && FReshim != raImageViewerARM
+                         FReshim != raImageViewer && FReshim != raImageViewerARM
                              && FReshim != raWEBImageViewer);
     FActions[actImport].setVisible(FReshim != raAtlas);
     if (FReshim == raSmotr || FReshim == raRedakt)
@@ -289,6 +290,16 @@ void TframeAnalisIsobr::CreateButtonsMenus()
                    [this] { FrameSettings().SetFrameSettingsDefault(FDataModule.ConfigFileName()); });
 }
 
+// A host can also ask for it while the window shows the study.
+void TframeAnalisIsobr::StartEditing()
+{
+    FReshim = raRedakt;
+    FSavingActions->SetEditing(true);
+    FActions.SetDisabled(actImport, drWindowMode, false);
+    FCaptureActions->SetEditing(true);
+    ppmSetup->SetEditing(true);
+}
+
 void TframeAnalisIsobr::SaveSettings()
 {
     TFrameSettings &settings = FrameSettings();
@@ -299,7 +310,7 @@ void TframeAnalisIsobr::SaveSettings()
     settings.ButtonsVisible = frmAnalisImgButtons->GetButtonsVisible();
     FButtonsBand->RememberSize();
     FSeriesBand->RememberSize();
-    settings.SeriesPanelVisible = FActions[actSelectSerii].isChecked();
+    settings.SeriesPanelVisible = FViewingActions->WantsSeriesPanel();
     FPanelIsobr->PrepareSaveConfig(settings.PanelsMPRConfig);
     settings.SaveFrameSettings(FDataModule.ConfigFileName());
 }

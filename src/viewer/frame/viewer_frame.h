@@ -16,6 +16,7 @@
 
 class QLabel;
 class TAnalysisActions;
+class TCaptureActions;
 class TDisplayMenus;
 class TExport3D;
 class TExportMenu;
@@ -130,6 +131,7 @@ private:
     void CreateSeriesStrip();
     void CreateSeriesStripMenus();
     void UpdateSeriesStrip();
+    void StartEditing();
     void SaveSettings();
     void StartLoadImages();
     void StopLoadImages();
@@ -142,7 +144,6 @@ private:
     void MouseWheel(const QWheelEvent &event, int notches);
     void ZoomAt(QPoint globalPos, int notches);
     void DeleteLastMeasurement();
-    void OverlayMessage(int event, const IIsobr &image);
     void StepSliceThickness(int step);
 
     TAnalisIsobrMode FReshim;
@@ -172,6 +173,7 @@ private:
     std::unique_ptr<TMPRActions> FMPRActions;
     TViewingActions *FViewingActions = nullptr;
     TSavingActions *FSavingActions = nullptr;
+    TCaptureActions *FCaptureActions = nullptr;
     // Belong to the viewing area.
     TDisplayMenus *FDisplayMenus = nullptr;
     TSeriesActions *FSeriesActions = nullptr;

@@ -1,7 +1,6 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "platform/window_hub.h"
-#include "viewer/saving/saving_actions.h"
 
 namespace {
 
@@ -28,7 +27,8 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         return message.WParam == meShowStudies && isShown ? BringToFront() : 0;
     }
     if (const auto *image = message.LParam<IIsobr>())
-        OverlayMessage(message.WParam, *image);
+        for (TPanelImage *panel : FPanelIsobr->ImagePanels())
+            panel->RepaintAllPanelWithImage(*image);
     const auto *protocol = message.LParam<TProtocolID>();
     if (!protocol)
         return 0;
@@ -44,10 +44,8 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
                 FPanelIsobr->ActivePanel()->ScrollImages(FPanelIsobr->ActivePanel()->ScrollPos() + 1);
         break;
     case meEditProtocol:
-        if (FReshim != raRedakt && FProtocolIsslDataList.size() == 1 && IsProtocol(current, *protocol)) {
-            FReshim = raRedakt;
-            FSavingActions->SetEditing(true);
-        }
+        if (FReshim != raRedakt && FProtocolIsslDataList.size() == 1 && IsProtocol(current, *protocol))
+            StartEditing();
         break;
     case meCloseSingleProtocol:
         if (FProtocolIsslDataList.size() == 1 && IsProtocol(current, *protocol))
@@ -66,17 +64,6 @@ std::intptr_t TframeAnalisIsobr::BringToFront()
     window()->raise();
     window()->activateWindow();
     return reinterpret_cast<std::intptr_t>(this);
-}
-
-void TframeAnalisIsobr::OverlayMessage(int event, const IIsobr &image)
-{
-    const TImageView *active = FPanelIsobr->ActiveImage();
-    const bool selected = active && active->Selected();
-    for (TPanelImage *panel : FPanelIsobr->ImagePanels()) {
-        if (event == meAllOverlaysDeleted)
-            panel->DeleteImageOverlayALL(image, selected);
-        panel->RepaintAllPanelWithImage(image);
-    }
 }
 
 bool TframeAnalisIsobr::ShowsProtocols(const TImagesProtocolIDList &protocols) const

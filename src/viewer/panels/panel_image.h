@@ -74,8 +74,8 @@ public:
     void CombineScrollSincro(const ThxPoint3D &baseSlicePos); // goes there
     void StartScrollSincro(const ThxPoint3D &baseSlicePos);   // keeps its distance from there
     void ScrollToNearestSlice(const ThxPoint3D &point);
-    // To the slice that the point lies in or next to, with the 3D cursor on it.
-    void Show3DCursorAt(const ThxPoint3D &point);
+    // To the slice that the point of that image's patient lies in or next to, with the 3D cursor on it.
+    void Show3DCursorAt(const ThxPoint3D &point, const TIsobr &source);
     TImageView *View3DCursor() const; // that has the 3D cursor; may be null
 
     // Content. A panel that does not show series keeps its images whatever list it is given.
@@ -128,8 +128,6 @@ public:
 
     // Overlays
     void CloneImageOverlayForSelectedView(TImageView &view, const TkivImageOverlay &overlay);
-    // Of the views that show the image, and of the selected ones.
-    void DeleteImageOverlayALL(const IIsobr &image, bool selected);
 
     // Selection
     // Every item becomes what is answered for it; without an answer it stays.

@@ -135,13 +135,13 @@ TImageView *TPanelImage::View3DCursor() const
     return found == FImageView.end() ? nullptr : *found;
 }
 
-void TPanelImage::Show3DCursorAt(const ThxPoint3D &point)
+void TPanelImage::Show3DCursorAt(const ThxPoint3D &point, const TIsobr &source)
 {
     int nearest = -1;
     TNearestPixel pixel;
     for (int i = 0; i < FIsobrListPanel.Count(); ++i) {
         const TIsobr &image = *FIsobrListPanel.Items(i)->Isobr;
-        if (!HasImagePlacement(image))
+        if (!HasImagePlacement(image) || ComparePatients(image, source) == spOther)
             continue;
         const TNearestPixel found = PatientPointToPixel(point, GetImagePlacement(image));
         if (nearest >= 0 && found.SquaredDistance >= pixel.SquaredDistance)

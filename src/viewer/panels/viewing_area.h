@@ -127,7 +127,6 @@ private:
     void ReLoadPanels(const std::vector<TPanelImage *> &panels);
     std::optional<ThxPoint3D> ActiveImagePoint() const; // its centre in the patient
 
-    void CreatePanelsMPR(const std::shared_ptr<ThxMPRVolume> &volume);
     void ArrangePanelsMPR(const TPanelsMPRConfig &layout);
     void ShowWholeImagesMPR();
     void ShowPanelAloneMPR(TPanelImage *panel);         // null: all three

@@ -144,6 +144,7 @@ void TfrmPanelImageAll::TakePanelsBack()
     for (TPanelImage *panel : FImagePanels) {
         for (int i = 0; i < panel->IsobrListPanel().Count(); ++i)
             panel->IsobrListPanel().Items(i)->TakeLook(); // which the panels in their place may have changed
+        panel->RepaintPanel();                            // and what is drawn on the images
         panel->show();
     }
     ArrangePanels();

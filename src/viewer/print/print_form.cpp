@@ -313,15 +313,10 @@ std::intptr_t TfrmPrintIsobr::HandleFormMessage(const TFormMessage &message)
     const auto *const image = message.LParam<IIsobr>();
     if (message.Msg != WM_MODULE_NOTIFY || !image)
         return 0;
-    const auto update = [&](TPanelImage &panel, bool selected) {
-        if (message.WParam == meAllOverlaysDeleted)
-            panel.DeleteImageOverlayALL(*image, selected);
-        panel.RepaintAllPanelWithImage(*image);
-    };
     for (const auto &page : FSheets->Pages())
         for (TPanelImage *panel : page->ImagePanels())
-            update(*panel, page->ActiveImage() && page->ActiveImage()->Selected());
+            panel->RepaintAllPanelWithImage(*image);
     if (FPanelImage)
-        update(*FPanelImage, FPanelImage->ActiveImage() && FPanelImage->ActiveImage()->Selected());
+        FPanelImage->RepaintAllPanelWithImage(*image);
     return 0;
 }

@@ -105,8 +105,6 @@ public:
         const auto *const image = message.LParam<IIsobr>();
         if (message.Msg != WM_MODULE_NOTIFY || !image)
             return 0;
-        if (message.WParam == meAllOverlaysDeleted)
-            Panel().DeleteImageOverlayALL(*image, Panel().ActiveImage()->Selected());
         Panel().RepaintAllPanelWithImage(*image);
         return 0;
     }

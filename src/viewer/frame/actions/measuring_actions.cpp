@@ -267,10 +267,6 @@ void TMeasuringActions::DeleteAllTools(TIsobr &image)
 
 void TMeasuringActions::DeleteIsmer()
 {
-    const TImageView *view = FPanels.ActiveImage();
-    const IIsobr image = view ? view->IsobrView() : nullptr;
-    if (image && image->OverlayList().Count() > 0)
-        DeleteAllImageOverlays(image);
-    if (image && image->MeasuringToolList().Count() > 0)
-        DeleteAllTools(*image);
+    DeleteMeasurements(FPanels.GetListActiveImages()->Images());
+    FPanels.RePaintPanelImageAll();
 }

@@ -222,11 +222,13 @@ void TViewingActions::ViewModeChanged(bool entered)
     } else if (std::exchange(FSeriesPanelHidden, false)) {
         FActions[actSelectSerii].setChecked(true);
     }
-    for (const TViewerAction action : {actSetImagesRowCol,  actFiltr,       actSelectSerii, actSliceLine,
-                                       actSinchroScroll,    act3DCursor,    actRotate90,    actMirror,
-                                       actSetImageFragment, actSerijaPrior, actSerijaNext,  actImagePrior,
-                                       actImageNext,        actSeriiPhase,  actImport,      actSaveCD,
-                                       actAtlasImages,      actRefresh,     actKino,        act3DObrab,
-                                       actVvodVideo,        actVvodDICOM})
+    for (const TViewerAction action :
+         {actSetImagesRowCol,   actFiltr,           actSelectSerii, actSliceLine,
+          actSinchroScroll,     act3DCursor,        actRotate90,    actMirror,
+          actSetImageFragment,  actSerijaPrior,     actSerijaNext,  actImagePrior,
+          actImageNext,         actSeriiPhase,      actImport,      actSaveCD,
+          actAtlasImages,       actRefresh,         actKino,        act3DObrab,
+          actVvodVideo,         actVvodDICOM,       actSave,        actDelete,
+          actExportDICOMServer, actSendConsultation})
         FActions.SetDisabled(action, drViewMode, entered);
 }

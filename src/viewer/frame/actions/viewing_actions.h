@@ -19,6 +19,8 @@ public:
     // A view mode that takes the place of the user's panels switches off what links them, and
     // disables what would disturb it.
     void ViewModeChanged(bool entered);
+    // A view mode hides it for a while.
+    bool WantsSeriesPanel() const { return FSeriesPanelHidden || FActions[actSelectSerii].isChecked(); }
 
 private:
     void CreateMenu(QMenu &menu, TViewerAction action,

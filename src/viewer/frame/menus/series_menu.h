@@ -25,5 +25,6 @@ private:
     void SelectRange(const QString &prompt, void (TPanelImage::*select)(const QString &));
 
     TfrmPanelImageAll &FPanels;
+    QAction *mnuLoadAllIsobr = nullptr;
     QList<QAction *> FSeriesItems; // from one opening to the next
 };

@@ -8,7 +8,7 @@
 
 #include <QActionGroup>
 
-TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, bool canEdit, QWidget *parent)
+TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, QWidget *parent)
     : QMenu(parent),
       FPanels(panels),
       FItems{{{imText, addAction("Текст")},
@@ -31,9 +31,10 @@ TSetupMenu::TSetupMenu(TfrmPanelImageAll &panels, bool canEdit, QWidget *parent)
     });
     ConnectHandler(addAction("Установка скан-плана"), &QAction::triggered, this,
                    [this] { ChooseScanPlan(FPanels); });
-    QAction *const numbers = addAction("Изменение № серии/изображения");
-    numbers->setEnabled(canEdit);
-    ConnectHandler(numbers, &QAction::triggered, this, [this] { ChangeImageNumbers(FPanels); });
+    mnuChangeNumberSeriiImage = addAction("Изменение № серии/изображения");
+    mnuChangeNumberSeriiImage->setEnabled(false);
+    ConnectHandler(mnuChangeNumberSeriiImage, &QAction::triggered, this,
+                   [this] { ChangeImageNumbers(FPanels); });
     addSeparator();
     ConnectHandler(this, &QMenu::aboutToShow, this, &TSetupMenu::ShowActivePanel);
 }
@@ -42,6 +43,14 @@ void TSetupMenu::ShowActivePanel()
 {
     for (const auto &[item, action] : FItems)
         action->setChecked(FPanels.ActivePanel()->ShowInfoMode() & item);
+    // What a view mode shows is not in the list.
+    mnuChangeNumberSeriiImage->setEnabled(FEditing && !FPanels.HasMPR() && !FPanels.SectorViewing());
+}
+
+void TSetupMenu::SetEditing(bool value)
+{
+    FEditing = value;
+    ShowActivePanel();
 }
 
 void TSetupMenu::TextDICOMClick()

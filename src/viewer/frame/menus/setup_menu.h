@@ -12,9 +12,10 @@ class TfrmPanelImageAll;
 // and for new ones.
 class TSetupMenu : public QMenu {
 public:
-    TSetupMenu(TfrmPanelImageAll &panels, bool canEdit, QWidget *parent);
+    TSetupMenu(TfrmPanelImageAll &panels, QWidget *parent);
 
-    void ShowMeasurements(); // in the active panel, for who begins to measure
+    void SetEditing(bool value); // of the study
+    void ShowMeasurements();     // in the active panel, for who begins to measure
 
 private:
     void ShowActivePanel();
@@ -23,4 +24,6 @@ private:
 
     TfrmPanelImageAll &FPanels;
     std::array<std::pair<TShowInfoModeItem, QAction *>, 4> FItems;
+    QAction *mnuChangeNumberSeriiImage = nullptr;
+    bool FEditing = false;
 };

@@ -235,15 +235,3 @@ void TPanelImage::CloneImageOverlayForSelectedView(TImageView &view, const TkivI
     }
     RepaintSelectedImage();
 }
-
-void TPanelImage::DeleteImageOverlayALL(const IIsobr &image, bool selected)
-{
-    for (TImageView *view : FImageView)
-        if (view->IsobrView() && (view->IsobrView() == image || (selected && view->Selected())))
-            view->DeleteMeasuringTool(true);
-    for (int i = 0; selected && i < FIsobrListPanel.Count(); ++i)
-        if (FIsobrListPanel.Items(i)->IsobrPanelData.Selected)
-            FIsobrListPanel.Items(i)->Isobr->DeleteAllOverlays();
-    if (selected)
-        RepaintSelectedImage();
-}

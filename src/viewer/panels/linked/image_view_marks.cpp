@@ -51,7 +51,7 @@ void TImageView::DrawSliceLine(QPainter &canvas) const
 {
     const IIsobr other = FSliceLineImage.lock(), image = FItem->Isobr;
     if (!other || other->Empty() || image->Empty() || !HasImagePlacement(*other) || !HasImagePlacement(*image)
-        || SameImageOrientation(*other, *image))
+        || SameImageOrientation(*other, *image) || ComparePatients(*other, *image) == spOther)
         return;
     const ThxLine2D line = ImagesCrossingLine(GetImagePlacement(*other), GetImagePlacement(*image));
     if (line == ThxLine2D())

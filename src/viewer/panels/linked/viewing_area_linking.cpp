@@ -75,7 +75,7 @@ void TfrmPanelImageAll::Cursor3DMoved(TImageView &view)
         return;
     for (TPanelImage *panel : FImagePanels)
         if (panel != view.ParentPanel())
-            panel->Show3DCursorAt(*point);
+            panel->Show3DCursorAt(*point, *view.IsobrView());
 }
 
 void TfrmPanelImageAll::SetShowSliceLine(const IIsobr &image)

@@ -224,6 +224,7 @@ void TOverlayHand::LetGo()
 void TOverlayHand::ShowMenu(const std::shared_ptr<TkivImageOverlay> &overlay, QPoint globalPos)
 {
     const IIsobr image = FView.IsobrView();
+    const std::vector<IIsobr> images = FView.ParentPanel()->GetListActiveImages()->Images();
     auto *menu = new QMenu(&FView);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     ConnectHandler(menu->addAction(QStringLiteral("Удалить")), &QAction::triggered, &FView, [=, this] {
@@ -231,7 +232,7 @@ void TOverlayHand::ShowMenu(const std::shared_ptr<TkivImageOverlay> &overlay, QP
         FView.RepaintImage();
     });
     ConnectHandler(menu->addAction(QStringLiteral("Удалить все")), &QAction::triggered, &FView, [=, this] {
-        DeleteAllImageOverlays(image);
+        DeleteMeasurements(images);
         FView.RepaintImage();
     });
     menu->popup(globalPos);

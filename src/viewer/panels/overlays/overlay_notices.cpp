@@ -1,6 +1,7 @@
 #include "viewer/panels/overlays/overlay_notices.h"
 
 #include "foundation/host_interfaces.h"
+#include "measure/measuring_tools/measuring_tool_list.h"
 #include "platform/window_hub.h"
 
 void OverlayChanged(const IIsobr &image)
@@ -14,8 +15,14 @@ void DeleteImageOverlay(const IIsobr &image, const TkivImageOverlay *overlay)
     BroadcastToForms(WM_MODULE_NOTIFY, meOverlayDeleted, image);
 }
 
-void DeleteAllImageOverlays(const IIsobr &image)
+void DeleteMeasurements(const std::vector<IIsobr> &images)
 {
-    image->DeleteAllOverlays();
-    BroadcastToForms(WM_MODULE_NOTIFY, meAllOverlaysDeleted, image);
+    for (const IIsobr &image : images) {
+        image->DeleteAllOverlays();
+        if (ThxMeasuringToolList &tools = image->MeasuringToolList(); tools.Count() > 0) {
+            tools.Clear();
+            image->SetModified(true);
+        }
+        BroadcastToForms(WM_MODULE_NOTIFY, meAllOverlaysDeleted, image);
+    }
 }
