@@ -194,9 +194,28 @@ TEST_F(LinkedPanels, ADoubleClickShowsOneSeriesAloneAndAnotherBringsAllBack)
     EXPECT_EQ(Panel(2).IsobrListPanel().Count(), 10);
 }
 
+TEST_F(LinkedPanels, ASeriesAloneKeepsTheWindowOfItsPanel)
+{
+    Load(1, 3);
+    Area.SetColRowCount(2, 1, 1, 1, aldNone);
+    Panel(1).AssignImageList(Window.List, Panel(0).ImageSerFilterList(), true);
+    Panel(0).SetActive(true);
+    Panel(0).SetWindowWidthCenterImages(300, 30);
+    Panel(1).SetActive(true);
+    Panel(1).SetWindowWidthCenterImages(1500, -600);
+    const auto width = [&](int panel) { return View(panel).IsobrData()->WindowWidth; };
+    Panel(0).SetActive(true);
+    Area.MouseDblClick(View(0));
+    EXPECT_EQ(width(0), 300);
+    Panel(0).SetWindowWidthCenterImages(80, 40);
+    Area.MouseDblClick(View(0));
+    EXPECT_EQ(std::pair(width(0), width(1)), std::pair(80, 1500));
+}
+
 TEST_F(LinkedPanels, ShowWhatWasChangedOnASeriesAlone)
 {
     LoadCube();
+    Panel(1).SetActive(true);
     const QImage before = View(1).grab().toImage();
     Area.MouseDblClick(View(1));
     Panel(0).SetWindowWidthCenterImages(40, 20);

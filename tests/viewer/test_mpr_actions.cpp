@@ -37,10 +37,12 @@ TEST_F(MPRActions, PutAReconstructedSeriesIntoTheStudy)
     EXPECT_EQ(Panel().ScrollPos(), 3);
     EXPECT_EQ(Panel().IsobrListPanel().Count(), loaded + positions);
     QCoreApplication::processEvents();
-    const auto shown = Frame().findChildren<QWidget *>();
-    EXPECT_EQ(
-        std::ranges::count_if(shown, [](QWidget *child) { return dynamic_cast<TSeriesPanel *>(child); }),
-        Frame().Images().SeriesList().Count());
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    const auto widgets = Frame().findChildren<QWidget *>();
+    const auto isShownSeries = [](QWidget *child) {
+        return !child->isHidden() && dynamic_cast<TSeriesPanel *>(child);
+    };
+    EXPECT_EQ(std::ranges::count_if(widgets, isShownSeries), Frame().Images().SeriesList().Count());
     std::set<QString> uids;
     for (const IIsobr &image : Frame().Images().Images()) {
         const TImgRef pixels(*image);

@@ -1,7 +1,5 @@
 #include "viewer/viewer_window.h"
 
-#include <QMenu>
-
 namespace {
 
 // The sample study: a scout, slices and a radiograph.
@@ -51,11 +49,6 @@ TEST_F(ViewingActions, SectorViewingSwitchesOffWhatLinksThePanels)
     Action(actSectorViewing).trigger();
     EXPECT_TRUE(Area().SectorViewing());
     EXPECT_NE(Action(actSetPanelsRowCol).toolTip(), hint);
-    QMenu &menu = *Frame().GetSelectPopupMenu(&Panel());
-    emit menu.aboutToShow();
-    for (const QAction *item : menu.actions())
-        EXPECT_FALSE(item->isVisible() && item->text().startsWith("Все серии"));
-    EXPECT_FALSE(menu.actions().back()->text().contains(":")) << "no series";
     for (const TViewerAction action : disabled) {
         EXPECT_FALSE(Action(action).isEnabled()) << action;
         EXPECT_FALSE(Action(action).isChecked()) << action;

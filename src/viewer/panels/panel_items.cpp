@@ -4,12 +4,20 @@
 #include "viewer/panels/panel_image.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 void TIsobrListPanelItem::TakeLook()
 {
     IsobrPanelData.WindowWidth = Isobr->WindowWidth();
     IsobrPanelData.WindowCenter = Isobr->WindowCenter();
     IsobrPanelData.Palette = Isobr->TipPalette();
+}
+
+void TIsobrListPanelItem::TakeLook(const TIsobrPanelData &other)
+{
+    IsobrPanelData.WindowWidth = other.WindowWidth;
+    IsobrPanelData.WindowCenter = other.WindowCenter;
+    IsobrPanelData.Palette = other.Palette;
 }
 
 IIsobrPanelItem TIsobrListPanel::Find(int index) const
@@ -61,6 +69,18 @@ void TIsobrListPanel::Clear()
 void TIsobrListPanel::Delete(int index)
 {
     FList.erase(FList.begin() + index);
+}
+
+void TIsobrListPanel::TakeLooks(const TIsobrListPanel &other)
+{
+    std::unordered_map<IIsobr, const TIsobrPanelData *> looks;
+    for (const IIsobrPanelItem &item : other.FList)
+        looks.emplace(item->Isobr, &item->IsobrPanelData);
+    for (const IIsobrPanelItem &item : FList) {
+        const auto look = looks.find(item->Isobr);
+        if (look != looks.end())
+            item->TakeLook(*look->second);
+    }
 }
 
 void TImagesPanelList::RegisterPanel(TPanelImage *panel)

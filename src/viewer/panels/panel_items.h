@@ -15,6 +15,7 @@ struct TIsobrListPanelItem {
     IIsobr Isobr;
 
     void TakeLook(); // the image's own window and palette
+    void TakeLook(const TIsobrPanelData &other);
 };
 using IIsobrPanelItem = std::shared_ptr<TIsobrListPanelItem>;
 
@@ -34,6 +35,7 @@ public:
     void InsertItem(int index, const IIsobrPanelItem &item) { FList.insert(FList.begin() + index, item); }
     void Delete(int index);
     void Clear();
+    void TakeLooks(const TIsobrListPanel &other); // window and palette of the images that both show
 
 private:
     IIsobrPanelItem CreatePanelItem(const IIsobr &isobr) const;

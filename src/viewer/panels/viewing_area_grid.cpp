@@ -134,17 +134,18 @@ void TfrmPanelImageAll::TakePanelsBack()
     SetGap({});
     if (FActivePanel)
         FActivePanel->SetActive(false);
-    DropPanels(FImagePanels);
     TPanelGrid grid = std::move(FPanelsAside.back());
     FPanelsAside.pop_back();
+    if (grid.ActivePanel) // whose images were shown instead
+        for (const TPanelImage *panel : FImagePanels)
+            grid.ActivePanel->IsobrListPanel().TakeLooks(panel->IsobrListPanel());
+    DropPanels(FImagePanels);
     FImagePanels = std::move(grid.Panels);
     FCells = std::move(grid.Cells);
     FRowHeights = std::move(grid.RowHeights);
     FColWidths = std::move(grid.ColWidths);
     for (TPanelImage *panel : FImagePanels) {
-        for (int i = 0; i < panel->IsobrListPanel().Count(); ++i)
-            panel->IsobrListPanel().Items(i)->TakeLook(); // which the panels in their place may have changed
-        panel->RepaintPanel();                            // and what is drawn on the images
+        panel->RepaintPanel(); // what is drawn on the images can have changed
         panel->show();
     }
     ArrangePanels();

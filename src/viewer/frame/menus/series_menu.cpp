@@ -22,8 +22,7 @@ TSeriesMenu::TSeriesMenu(TfrmPanelImageAll &panels, QAction *strip) : QMenu(&pan
         CreateSelectionItems();
         AddStripItem(*strip);
     }
-    mnuLoadAllIsobr = addAction("Все серии");
-    ConnectHandler(mnuLoadAllIsobr, &QAction::triggered, this,
+    ConnectHandler(addAction("Все серии"), &QAction::triggered, this,
                    [this] { FPanels.ActivePanel()->AssignImageList(*FPanels.GetIsobrList(), {}, true); });
     ConnectHandler(this, &QMenu::aboutToShow, this, &TSeriesMenu::ShowSeries);
 }
@@ -79,9 +78,6 @@ void TSeriesMenu::ShowSeries()
 {
     qDeleteAll(FSeriesItems);
     FSeriesItems.clear();
-    mnuLoadAllIsobr->setVisible(!FPanels.SectorViewing());
-    if (FPanels.SectorViewing())
-        return; // its panels stay with one image
     TIsobrList &images = *FPanels.GetIsobrList();
     const TImageView *const view = FPanels.ActiveImage();
     const IIsobr image = view ? view->IsobrView() : nullptr;

@@ -25,6 +25,5 @@ private:
     void SelectRange(const QString &prompt, void (TPanelImage::*select)(const QString &));
 
     TfrmPanelImageAll &FPanels;
-    QAction *mnuLoadAllIsobr = nullptr;
     QList<QAction *> FSeriesItems; // from one opening to the next
 };

@@ -127,6 +127,7 @@ void TfrmPanelImageAll::ShowPanelAlone(TPanelImage &panel, int index)
     single.SetShowInfoMode(panel.ShowInfoMode());
     if (FIsobrList)
         single.AssignImageList(*FIsobrList, panel.ImageSerFilterList(), panel.ShowAllSeries(), true);
+    single.IsobrListPanel().TakeLooks(panel.IsobrListPanel());
     single.ScrollImages(index, true);
     single.SetActive(true);
     if (single.ScrollBar().isVisible())

@@ -7,6 +7,7 @@ void TfrmPanelImageAll::SectorViewingTurnOn(std::uint8_t mode)
     const IIsobr image = ActiveImage() ? ActiveImage()->IsobrView() : nullptr;
     if (FSectorViewing || !image || image->Empty() || image->IsKino())
         return;
+    const TIsobrPanelData look = *ActiveImage()->IsobrData();
     SetPanelsAside();
     FSectorViewing = true;
     const TUpdatePause pause(*this, FPanelsChanging);
@@ -21,6 +22,10 @@ void TfrmPanelImageAll::SectorViewingTurnOn(std::uint8_t mode)
     }
     SetSectorViewingMode(mode);
     dest->ShowSectors(*source, image);
+    for (TPanelImage *panel : FImagePanels) {
+        panel->IsobrListPanel().Items(0)->TakeLook(look);
+        panel->RepaintPanel();
+    }
     source->SetActive(true);
 }
 
