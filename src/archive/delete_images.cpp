@@ -50,7 +50,14 @@ public:
             DeleteFromVolume(image.IsobrDBID(), study->GetProtocolIDStr());
         if (FDicomArchive)
             FDicomArchive->DeleteImage(image.IsobrDBID().GetIDStr());
-        study->LocalDB().DeleteImage(image);
+        if (FVolume)
+            FVolume->CommitTransaction(); // after the archive: a failure there keeps the image
+        try {
+            study->LocalDB().DeleteImage(image);
+        } catch (...) {
+            FStudy->LocalDBIsNotCurrent();
+            throw;
+        }
         image.SetIsSavedBD(false);
     }
 
@@ -68,7 +75,6 @@ private:
             if (!FVolume)
                 FVolume.emplace(FCurrentVolume.DatabaseName, false);
             FVolume->DeleteImage(image);
-            FVolume->CommitTransaction();
             return;
         }
         if (!FProperties)

@@ -170,7 +170,7 @@ void TImageSaver::FileLocally()
     try {
         FStudy->Study()->LocalDB().SaveImageToLocalDBFromTempDB(image, FProgress.OldID);
     } catch (...) {
-        FStudy->LocalDBLacksImages();
+        FStudy->LocalDBIsNotCurrent();
         throw;
     }
 }

@@ -14,7 +14,7 @@ public:
     TStudyUpdate &operator=(const TStudyUpdate &) = delete;
 
     const IProtocolItem &Study() const { return FStudy; }
-    void LocalDBLacksImages() { FLocalDBCurrent = false; } // then the next opening asks the server
+    void LocalDBIsNotCurrent() { FLocalDBCurrent = false; } // then the next opening asks the server
 
     // Tells the host that the images have changed, and lets go of the study even when that fails.
     // It can be tried again.

@@ -101,7 +101,8 @@ protected:
     const TShortRetries ShortRetries;
     const TOpenDatabase Properties{ImagePropertiesTables},
         Archive{DicomArchiveTables
-                + FailingOn("before insert or update on IMAGES", "ID = iif(inserting, 1, 2)")};
+                + FailingOn("before insert or update or delete on IMAGES",
+                            "ID = decode(true, inserting, 1, updating, 2, 3)")};
     TListener Listener;
     std::function<void()> BeforeAnswer, BeforeImage;
     int Steps = 0;
@@ -254,6 +255,10 @@ TEST_F(SavingImages, DeletedImagesAreGoneEverywhere)
     const auto remove = [&](const std::vector<IIsobr> &list) {
         DeleteIsobrFromBD(host, Archive.FileName(), list, [&](const IIsobr &) { ++deleted; });
     };
+    Ask(Archive, "insert into FAILURES values (3)");
+    EXPECT_THROW(remove({images[0]}), std::exception);
+    EXPECT_EQ(Ask(Volume, "select ID from IMAGES order by ID"), "1 2 3");
+    Ask(Archive, "delete from FAILURES");
     remove({images[0]});
     EXPECT_EQ(Ask(Volume, "select ID from IMAGES order by ID"), "2 3");
     EXPECT_EQ(Ask(Archive, "select IMAGE_DB_UID from IMAGES order by ID"), "1.2 1.3");
