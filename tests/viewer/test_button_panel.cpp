@@ -2,6 +2,7 @@
 
 #include "viewer/frame/buttons/button_panel.h"
 
+#include <QLineEdit>
 #include <QMenu>
 #include <QToolButton>
 
@@ -42,6 +43,20 @@ TEST(ButtonPanel, KeepsEveryButtonWholeAndApart)
                 }
             }
     }
+}
+
+TEST(ButtonPanel, ShowsTheSliceThicknessToItsLastLetter)
+{
+    QWidget window;
+    const TViewerActions actions(&window);
+    TfrmAnalisImgButtons panel(actions, {}, &window);
+    panel.resize(1900, 84);
+    panel.ShowSliceThickness(true);
+    window.show();
+    const auto *const edit = panel.findChild<QLineEdit *>();
+    EXPECT_EQ(edit->text(), "исходная");
+    constexpr int marginsAndCursor = 5;
+    EXPECT_GE(edit->width(), edit->fontMetrics().horizontalAdvance(edit->text()) + marginsAndCursor);
 }
 
 TEST(ButtonPanel, EveryCommandHasAButton)

@@ -89,6 +89,17 @@ QRect BoundsOf(const TOblastj &region)
 
 } // namespace
 
+TEST_F(MeasurementDialog, HidesNoPatientsNameInAMaximisedWindow)
+{
+    QAction &open = Frame().Actions()[actIsmerOLD];
+    open.setChecked(false);
+    Window->setGeometry(Window->screen()->availableGeometry());
+    QCoreApplication::processEvents();
+    open.setChecked(true);
+    const QRect name(View().mapToGlobal(QPoint(View().width() / 2, 0)), QSize(View().width() / 2, 80));
+    EXPECT_FALSE(Dialog()->frameGeometry().intersects(name));
+}
+
 TEST_F(MeasurementDialog, DrawsOnAllSelectedImages)
 {
     Panel().SelectDiapasonImages("2/1, 2/2");

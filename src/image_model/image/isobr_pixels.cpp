@@ -200,6 +200,8 @@ void TIsobr::SubstractImage(const IIsobr &mask, int shiftX, int shiftY)
     if (!BitsPtr() || !mask->BitsPtr() || BitCount() != mask->BitCount())
         return;
     PixelsChanged();
+    shiftX = std::clamp(shiftX, -Width(), Width()); // as typed: it can be any number
+    shiftY = std::clamp(shiftY, -Height(), Height());
     if (BitCount() == 8 && Width() == mask->Width() && Height() == mask->Height())
         SubtractRows<std::uint8_t>(*this, *mask, shiftX, shiftY, 128); // filled vessels are darker
     else if (IsGrey16() && FDicomHeaderData.PixelRepresentation)

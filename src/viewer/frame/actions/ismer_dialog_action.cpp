@@ -7,6 +7,9 @@
 #include "viewer/panels/viewing_area.h"
 
 #include <QActionGroup>
+#include <QStyle>
+
+#include <algorithm>
 
 TIsmerDialogAction::TIsmerDialogAction(QWidget &frame, TfrmPanelImageAll &panels, QAction &open,
                                        QActionGroup &mouseTools, const TdtmAnalisIMG &dataModule)
@@ -38,8 +41,30 @@ void TIsmerDialogAction::Open()
     FIsmerForm->adjustSize();
     const QPoint corner =
         FFrame.mapToGlobal(QPoint(FFrame.width() - (OpensBeside ? 0 : FIsmerForm->width()), 0));
-    FIsmerForm->move(KeepPosInWorkArea(corner, FIsmerForm->size()));
+    const int title = FIsmerForm->style()->pixelMetric(QStyle::PM_TitleBarHeight);
+    FIsmerForm->move(FreePlace(corner, FIsmerForm->size() + QSize(0, title)));
     FIsmerForm->show();
+}
+
+// There, or as far below and then to the left as it takes to hide no patient's name.
+QPoint TIsmerDialogAction::FreePlace(QPoint pos, QSize size) const
+{
+    // Names stand at the top right of each view, in letters of up to 8 mm.
+    const TMonitorMetrics monitor = GetMonitorMetrics(FPanels);
+    const int threeLines = 3 * 8 * monitor.VertRes / monitor.VertSizeMM;
+    QRegion names;
+    for (const TPanelImage *panel : FPanels.ImagePanels())
+        for (int i = 0; i < panel->ImageViewCount(); ++i)
+            if (const TImageView &view = *panel->ImageView(i); view.IsobrView())
+                names += QRect(view.mapToGlobal(QPoint(view.width() / 2, 0)),
+                               QSize(view.width() / 2, std::min(view.height() / 4, threeLines)));
+    constexpr int step = 8;
+    const QPoint start = KeepPosInWorkArea(pos, size), end = FPanels.mapToGlobal(QPoint());
+    for (int x = start.x(); x >= end.x(); x -= step)
+        for (QPoint place(x, start.y()); KeepPosInWorkArea(place, size) == place; place.ry() += step)
+            if (!names.intersects(QRect(place, size)))
+                return place;
+    return start;
 }
 
 void TIsmerDialogAction::IsmerFormClosed()

@@ -30,6 +30,7 @@ public:
 
 private:
     void Open();
+    QPoint FreePlace(QPoint pos, QSize size) const;
 
     QWidget &FFrame;
     TfrmPanelImageAll &FPanels;

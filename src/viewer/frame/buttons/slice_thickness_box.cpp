@@ -19,6 +19,12 @@ TSliceThicknessBox::TSliceThicknessBox(QWidget *parent) : QComboBox(parent)
     ConnectHandler(lineEdit(), &QLineEdit::editingFinished, this, &TSliceThicknessBox::Changed);
 }
 
+// The box itself leaves no room for the margins and the cursor of its edit.
+QSize TSliceThicknessBox::sizeHint() const
+{
+    return QComboBox::sizeHint() + QSize(12, 0);
+}
+
 void TSliceThicknessBox::SetSliceThickness(double sourceValue)
 {
     clear();

@@ -14,6 +14,8 @@ public:
     std::optional<double> GetSliceThickness();  // none: that of the source
     void ShowValue(double value);
 
+    QSize sizeHint() const override;
+
     std::function<void()> OnChange; // by the user, when a text is complete
 
 protected:
