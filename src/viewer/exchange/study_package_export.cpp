@@ -17,7 +17,6 @@ namespace {
 
 // As older discs name it, so that whoever starts it by hand finds it.
 const QString ViewerName = "kzImageViewer", OtherViewerName = "zulImageViewer";
-constexpr int LexemTextSize = 255;
 
 TPackageStudy StudyRecord(const IProtocolItem &item)
 {
@@ -36,32 +35,6 @@ TPackageImage ImageRecord(TIsobr &image)
     record.ImageProp = image.ImagePropertiesSaveCD();
     record.IndexInProtocolList = image.Protocol()->SerialNumber();
     return record;
-}
-
-void WriteLexems(const QString &fileName, TLexemImages &lexems)
-{
-    TkivClientDataSet table;
-    table.SetFieldDefs({{"ID", ftInteger},
-                        {"STUDY_OTDEL_ID", ftInteger},
-                        {"LEXEM_GROUP", ftInteger},
-                        {"LEXEM_TEXT", ftString, LexemTextSize},
-                        {"NUMBERSORT", ftInteger},
-                        {"INT1", ftInteger},
-                        {"INT2", ftInteger},
-                        {"FLOAT1", ftFloat},
-                        {"FLOAT2", ftFloat},
-                        {"BLOB_DATA", ftBlob}});
-    table.CreateDataSet();
-    TkivClientDataSet &source = lexems.DataSet();
-    source.WithEachRecord([&] {
-        table.Append();
-        for (int i = 0; i < table.FieldCount(); ++i)
-            if (const TField *const field = source.FindField(table.Fields(i).Name()))
-                table.Fields(i).SetValue(field->Value());
-        table.Post();
-    });
-    table.MergeChangeLog();
-    table.SaveToFile(fileName);
 }
 
 void WriteBytes(const QString &fileName, const QByteArray &bytes)
@@ -116,7 +89,7 @@ void TStudyPackageExport::AddImage(const IIsobr &image)
 
 void TStudyPackageExport::AddLexems(TLexemImages &lexems)
 {
-    WriteLexems(FFolder + "/lex_img.cds", lexems);
+    lexems.WritePackageFile(FFolder + "/lex_img.cds");
 }
 
 QString TStudyPackageExport::Save()

@@ -30,6 +30,15 @@ std::optional<double> FloatOf(const TField &field)
     return field.IsNull() ? std::nullopt : std::optional(field.AsFloat());
 }
 
+std::vector<TFieldDef> LexemFields(TFieldType textType)
+{
+    return {{"ID", ftInteger},          {"STUDY_OTDEL_ID", ftInteger},
+            {"LEXEM_GROUP", ftInteger}, {"LEXEM_TEXT", textType, TextSize},
+            {"NUMBERSORT", ftInteger},  {"INT1", ftInteger},
+            {"INT2", ftInteger},        {"FLOAT1", ftFloat},
+            {"FLOAT2", ftFloat},        {"BLOB_DATA", ftBlob}};
+}
+
 // A transaction of its own that writes.
 struct TWriting {
     explicit TWriting(TIBDatabase &database) : Transaction(database)
@@ -45,16 +54,7 @@ struct TWriting {
 TLexemImages::TLexemImages(TIBDatabase *hostDatabase) : FDatabase(hostDatabase)
 {
     cdsLexemIMG.Database = hostDatabase;
-    cdsLexemIMG.SetFieldDefs({{"ID", ftInteger},
-                              {"STUDY_OTDEL_ID", ftInteger},
-                              {"LEXEM_GROUP", ftInteger},
-                              {"LEXEM_TEXT", ftWideString, TextSize},
-                              {"NUMBERSORT", ftInteger},
-                              {"INT1", ftInteger},
-                              {"INT2", ftInteger},
-                              {"FLOAT1", ftFloat},
-                              {"FLOAT2", ftFloat},
-                              {"BLOB_DATA", ftBlob}});
+    cdsLexemIMG.SetFieldDefs(LexemFields(ftWideString));
     cdsLexemIMG.FileName = DataFolder() + "/lex_img.cds";
     cdsLexemIMG.OnNewRecord = [this] {
         cdsLexemIMG.FieldByName("STUDY_OTDEL_ID").SetValue(FSaveStudyOtdelID);
@@ -92,6 +92,22 @@ void TLexemImages::ReadPackageFile()
     }
     if (!cdsLexemIMG.Active())
         cdsLexemIMG.CreateDataSet();
+}
+
+void TLexemImages::WritePackageFile(const QString &fileName)
+{
+    TkivClientDataSet table;
+    table.SetFieldDefs(LexemFields(ftString)); // as older viewers read it
+    table.CreateDataSet();
+    const TkivClientDataSet &source = DataSet();
+    cdsLexemIMG.WithEachRecord([&] {
+        table.Append();
+        for (int i = 0; i < table.FieldCount(); ++i)
+            table.Fields(i).SetValue(source.Fields(i).Value());
+        table.Post();
+    });
+    table.MergeChangeLog();
+    table.SaveToFile(fileName);
 }
 
 TkivClientDataSet &TLexemImages::EditGroup(int studyOtdelID, int lexemGroup)

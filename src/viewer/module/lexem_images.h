@@ -32,6 +32,8 @@ public:
     // Takes the rows of another table in place of these, and puts them into the package.
     void UpdateReference(TByteStream &lexImgStream);
 
+    void WritePackageFile(const QString &fileName); // for a package of studies
+
     TLexImgList GetLexemImgList(int studyOtdelID, int lexemGroup); // as the users have ordered them
     std::optional<TLexImgData> GetLexemImg(int studyOtdelID, int lexemGroup, const QString &lexem);
     // In place of the entry of the same name, if there is one. A failure raises.
