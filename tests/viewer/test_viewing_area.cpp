@@ -83,6 +83,20 @@ TEST_F(ViewingArea, DeletedStudiesMakeRoomForOthers)
     EXPECT_EQ(Series(), "- 1 2");
 }
 
+TEST_F(ViewingArea, ImagesLookAsBeforeWhenOthersJoinThem)
+{
+    Load(2, 3);
+    Area.ActivePanel()->ScrollImages(1);
+    Area.ActivePanel()->ZoomImages(3, false, {50, 50});
+    View(0).SetSelected(true);
+    Window.List.AddNewIsobr(TMadeImage{.NumberSerii = 1}(Window.Study), false, 0); // comes before them
+    Area.ReLoadPanelImageAll();
+    EXPECT_EQ(Series(), "1,2");
+    EXPECT_EQ(Shown(), "2");
+    EXPECT_TRUE(View(0).Selected());
+    EXPECT_EQ(View(0).IsobrData()->ImageViewArea.Zoom, 3);
+}
+
 TEST_F(ViewingArea, CommandsReachTheSelectedImagesOfAllPanels)
 {
     EXPECT_EQ(Area.GetListActiveImages()->Count(), 0);

@@ -90,7 +90,7 @@ public:
     // Takes the items over as they are.
     void AssignItems(const std::vector<IIsobrPanelItem> &items);
     void DeleteViews();                            // the selected images, or the active one
-    void ReloadImages(const TIsobrItemList &list); // after that has changed; the scroll position stays
+    void ReloadImages(const TIsobrItemList &list); // after that has changed
     void AssignImageListAll(const TIsobrItemList &list, int scrollPos); // that one in the active view
     void AssignImageKino(const IIsobr &image);                          // alone
     void AssignFirstImageInSerii(const TIsobrItemList &list);

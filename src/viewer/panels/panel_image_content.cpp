@@ -1,6 +1,7 @@
 #include "viewer/panels/panel_image.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace {
 
@@ -72,15 +73,32 @@ void TPanelImage::DeleteViews()
     ScrollImages(ScrollPos());
 }
 
+// Images that stay keep their look, and the first one on the screen its place.
 void TPanelImage::ReloadImages(const TIsobrItemList &list)
 {
-    const TImageSerFilterList filter = FImageSerFilterList;
-    ClearPanel(false);
-    FImageSerFilterList = filter;
-    AddImages(list);
+    std::unordered_map<IIsobr, IIsobrPanelItem> known;
+    for (int i = 0; i < FIsobrListPanel.Count(); ++i)
+        known.emplace(FIsobrListPanel.Items(i)->Isobr, FIsobrListPanel.Items(i));
+    const IIsobrPanelItem first = FIsobrListPanel.Find(ScrollPos());
+    int position = ScrollPos();
+    SeriiScrollOverCount = 0;
+    FIsobrListPanel.Clear();
+    for (const IIsobr &image : list.Images()) {
+        if (!FSeriesAll && !Contains(FImageSerFilterList, image->SeriesID()))
+            continue;
+        const auto item = known.find(image);
+        if (item == known.end()) {
+            FIsobrListPanel.AddIsobr(image);
+            continue;
+        }
+        if (item->second == first)
+            position = FIsobrListPanel.Count();
+        FIsobrListPanel.InsertItem(FIsobrListPanel.Count(), item->second);
+    }
     if (FIsobrListPanel.Count() == 0)
         FImageSerFilterList.clear();
-    ScrollImages(ScrollPos());
+    ScrollImages(position);
+    RepaintPanel(); // their texts count the images
 }
 
 void TPanelImage::AssignImageListAll(const TIsobrItemList &list, int scrollPos)
