@@ -7,6 +7,7 @@
 #include "support/image_databases.h"
 #include "support/test_host.h"
 #include "viewer/module/data_module.h"
+#include "viewer/print/dicom_print_data.h"
 
 #include <QDir>
 #include <QScopeGuard>
@@ -58,6 +59,17 @@ TEST(DataModule, AsksItsHostAndReadsItsSettingsOnce)
         EXPECT_EQ(host->Told, QStringList({"printed 5 7", "consultation 5 8"}));
     }
     EXPECT_EQ(count, 0);
+}
+
+TEST(DataModule, TakesTheFilmsOfTheProcessWithIt)
+{
+    QPointer<QObject> films;
+    {
+        const TdtmAnalisIMG module;
+        films = &TDICOMPrintData::Instance(module, {});
+        EXPECT_EQ(&TDICOMPrintData::Instance(module, {}), films);
+    }
+    EXPECT_FALSE(films);
 }
 
 TEST(DataModule, UserIsAskedWhereAConnectionTriesAgain)

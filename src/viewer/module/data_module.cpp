@@ -218,14 +218,14 @@ void TdtmAnalisIMG::DeleteIsobrFromBD(const std::vector<IIsobr> &images,
         ::DeleteIsobrFromBD(*dtbIBKartProtocol(), FPacsDatabaseName, images, deleted);
 }
 
-void TdtmAnalisIMG::AddWindow(QWidget *window) const
+void TdtmAnalisIMG::AddWindow(QObject *window) const
 {
-    std::erase_if(FWindows, [](const QPointer<QWidget> &deleted) { return deleted.isNull(); });
+    std::erase_if(FWindows, [](const QPointer<QObject> &deleted) { return deleted.isNull(); });
     FWindows.emplace_back(window);
 }
 
 void TdtmAnalisIMG::DeleteWindows()
 {
-    for (const QPointer<QWidget> &window : std::exchange(FWindows, {}))
+    for (const QPointer<QObject> &window : std::exchange(FWindows, {}))
         delete window;
 }

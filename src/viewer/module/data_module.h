@@ -67,7 +67,7 @@ public:
     TReferenceTables &ReferenceTables() const { return *FReferenceTables; }
 
     // The window uses this object, and goes with it.
-    void AddWindow(QWidget *window) const;
+    void AddWindow(QObject *window) const;
 
 protected:
     void DeleteWindows();
@@ -81,5 +81,5 @@ private:
     QString FPacsDatabaseName;
     const std::unique_ptr<TLexemImages> FLexemIMG;
     const std::unique_ptr<TReferenceTables> FReferenceTables;
-    mutable std::vector<QPointer<QWidget>> FWindows;
+    mutable std::vector<QPointer<QObject>> FWindows;
 };

@@ -1,13 +1,13 @@
 #include "viewer/print/dicom_print_data.h"
 
-#include <QCoreApplication>
+#include <QPointer>
 
 TDICOMPrintData &TDICOMPrintData::Instance(const TdtmAnalisIMG &dataModule, const QString &settingsFile)
 {
-    static std::unique_ptr<TDICOMPrintData> data;
+    static QPointer<TDICOMPrintData> data;
     if (!data) {
-        data = std::make_unique<TDICOMPrintData>(dataModule, settingsFile);
-        QObject::connect(qApp, &QCoreApplication::aboutToQuit, [] { data.reset(); });
+        data = new TDICOMPrintData(dataModule, settingsFile);
+        dataModule.AddWindow(data);
     }
     return *data;
 }

@@ -4,9 +4,9 @@
 
 // The films that all viewers of the process collect images for. It keeps copies of them, so they
 // can be printed when their viewers have long been closed.
-class TDICOMPrintData {
+class TDICOMPrintData : public QObject {
 public:
-    // Made when it is first needed, and gone before the application ends.
+    // Made when it is first needed, and gone with the data module.
     static TDICOMPrintData &Instance(const TdtmAnalisIMG &dataModule, const QString &settingsFile);
 
     TDICOMPrintData(const TdtmAnalisIMG &dataModule, const QString &settingsFile);
