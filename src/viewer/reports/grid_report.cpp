@@ -218,7 +218,6 @@ private:
 void PrintDBGridReport(const ThxDBGrid &grid, const TGridReport &report, QPrinter &printer)
 {
     printer.setFullPage(true);
-    printer.setPageOrientation(report.Orientation);
     TPages pages(grid, report, printer);
     if (grid.Active() && !pages.IsEmpty())
         pages.Print(report);

@@ -8,10 +8,10 @@ class QPrinter;
 class ThxDBGrid;
 
 struct TGridReport {
-    QString Title = {};       // above the table
-    QString SummaryText = {}; // below it
-    bool PrintDate = false;   // and the time of printing
-    QPageLayout::Orientation Orientation = QPageLayout::Portrait;
+    QString Title = {};                                           // above the table
+    QString SummaryText = {};                                     // below it
+    bool PrintDate = false;                                       // and the time of printing
+    QPageLayout::Orientation Orientation = QPageLayout::Portrait; // until the user turns the paper
     QMarginsF MarginsMM = {10, 10, 10, 10};
     QString FontName = "Arial";
     int FontSize = 10;
