@@ -33,6 +33,8 @@ class TIniFileKIV;
 // - ends with QCoreApplication::quit(), which asks every window, not with exit();
 // - opens the library (image_module) with dlopen and never needs to close it;
 // - keeps the windows that it gets in a QPointer: they delete themselves when closed.
+// The module sets the style, colours and letters of the whole application, and "." before the
+// decimals in the C library; a host that wants its own looks sets them again afterwards.
 
 enum TProtocolType : std::uint8_t { ptProtUnknown, ptDiagnost, ptOperacya };
 
@@ -74,10 +76,12 @@ using TProtocolListForSendDicom = std::vector<TProtocolItemForSendDicom>;
 // carries. A window answers other than 0 when it already shows what it is asked for.
 enum TModuleEvent : int {
     // The host sends these.
+    // All windows that only show images close; the one that edits this protocol does so too, and
+    // asks nothing about unsaved images.
     meCloseProtocol = 10,       // TProtocolID
     meNextImage = 23,           // TProtocolID
     meEditProtocol = 32,        // TProtocolID: its window may change the images from now on
-    meCloseSingleProtocol = 38, // TProtocolID: the window that shows nothing else closes
+    meCloseSingleProtocol = 38, // TProtocolID: the window that shows nothing else closes, or asks
     // The host hears this one: images of a protocol were saved.
     meImagesSaved = 48, // TMessageDataSetImageDBVolumes
     // The module's own.

@@ -121,6 +121,15 @@ TEST_F(SavingWindow, ClosesWhenAllIsSaved)
     EXPECT_EQ(Volume.RunSQL("select IMAGE_NUMBER from IMAGES;").trimmed(), "2");
 }
 
+TEST_F(SavingWindow, GoesUnaskedWhenTheHostIsDoneWithTheStudy)
+{
+    BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 8});
+    EXPECT_TRUE(Window->isVisible());
+    BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 7});
+    EXPECT_FALSE(Window->isVisible());
+    EXPECT_EQ(SavedImages(), 0);
+}
+
 TEST_F(SavingWindow, ComesBackWithItsImagesWhenSavingFails)
 {
     Volume.RunSQL("update N_DISK set ID = 9;");

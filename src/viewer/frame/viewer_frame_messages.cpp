@@ -1,6 +1,7 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "platform/window_hub.h"
+#include "viewer/saving/saving_actions.h"
 
 namespace {
 
@@ -35,8 +36,13 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
     const IProtocolItem current = FIsobrList.ProtocolCurr();
     switch (message.WParam) {
     case meCloseProtocol:
-        if (FReshim != raRedakt || IsProtocol(current, *protocol))
-            window()->close();
+        if (FReshim == raRedakt) {
+            if (!IsProtocol(current, *protocol))
+                break;
+            FReshim = raSmotr; // the host has done with it, and relies on the window going
+            FSavingActions->SetEditing(false);
+        }
+        window()->close();
         break;
     case meNextImage:
         if (const TImageView *view = FPanelIsobr->ActiveImage(); view && view->IsobrView())
