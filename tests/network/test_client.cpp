@@ -29,19 +29,19 @@ TEST(Client, StoresInWhateverSyntaxThePeerTakes)
 {
     const struct {
         const char *Preference;
-        int Accepted;
-    } peers[] = {{"+xe", tsExplicitLittle},
-                 {"+xi", tsImplicitLittle},
-                 {"+xb", tsExplicitBig},
-                 {"+xs", tsJpegLosslessSV1},
-                 {"+xr", tsRLE}};
+        int Plain, Compressed; // that it takes
+    } peers[] = {{"+xe", tsExplicitLittle, 0},
+                 {"+xi", tsImplicitLittle, 0},
+                 {"+xb", tsExplicitBig, 0},
+                 {"+xs", tsExplicitLittle, tsJpegLosslessSV1},
+                 {"+xr", tsExplicitLittle, tsRLE}};
     const QTemporaryDir folder;
     const auto picture = Picture(1);
     const TBytes samples = Samples(*picture);
     const int stored[] = {tsExplicitLittle, tsJpegLosslessSV1, tsJpegLSLossless, tsRLE};
     for (const int syntax : stored)
         picture->SaveToFile(folder.filePath(QString::number(syntax)), InSyntax(syntax));
-    for (const auto &[preference, accepted] : peers) {
+    for (const auto &[preference, plain, compressed] : peers) {
         const TStoreScp server({preference});
         const auto connection = server.Connection();
         for (const int syntax : stored) {
@@ -50,7 +50,8 @@ TEST(Client, StoresInWhateverSyntaxThePeerTakes)
             EXPECT_TRUE(connection->C_STORAGE(fileName));
             EXPECT_EQ(connection->GetState(), 0);
             auto received = server.Received();
-            EXPECT_EQ(SyntaxOf(*received), DicomUIDRegistry().AsString(accepted));
+            EXPECT_EQ(SyntaxOf(*received),
+                      DicomUIDRegistry().AsString(syntax == compressed ? compressed : plain));
             EXPECT_EQ(Samples(*received), samples);
 
             TDicomDataset loaded;

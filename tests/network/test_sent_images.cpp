@@ -83,6 +83,16 @@ TEST(SentImages, OnlyThoseStoredWithLossGoOutWithLoss)
     }
 }
 
+TEST(SentImages, WhatNoCompressionHoldsGoesOutPlain)
+{
+    const TStoreScp server({"+xs"}); // would rather have everything packed
+    const auto picture = Picture(1, {"deep colour", "RGB", 3, 16, 16});
+    const auto connection = server.Connection();
+    ASSERT_TRUE(connection->C_STORAGE(picture->Attributes()));
+    EXPECT_EQ(connection->GetState(), 0);
+    EXPECT_EQ(StoredFrames(*server.Received()), StoredFrames(*picture));
+}
+
 TEST(SentImages, FilesThatWereCutOffAreRefused)
 {
     const QTemporaryDir folder;

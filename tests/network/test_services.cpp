@@ -250,6 +250,16 @@ TEST_F(FamilyServer, MovesWholeStudies)
     EXPECT_TRUE(Friend->M_GET("1.2.3", images));
     ASSERT_EQ(images.size(), 2u);
     EXPECT_EQ(Samples(*images[1]), Samples(*picture));
+
+    TAssociateFilePdu unknown;
+    unknown.Command = std::make_unique<TDicomAttributes>();
+    unknown.Command->AddVariant(ServiceGroup, seFunctionCode, "XYZ");
+    unknown.Add(std::make_unique<TMemoryStream>(bytes));
+    Friend->SendFilePduRequest(unknown);
+    EXPECT_EQ(Friend->Association().ReadPduType(), pduFile);
+    unknown.readCommand(Friend->Association().Stream());
+    EXPECT_EQ(unknown.Command->GetString(ServiceGroup, seOperationMessage), "Unknow command");
+    EXPECT_TRUE(Friend->M_STORAGE(*picture, false)); // in step here too
 }
 
 TEST_F(FamilyServer, StrangersGetNothing)

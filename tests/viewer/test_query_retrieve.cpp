@@ -11,6 +11,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 
+#include <array>
 #include <future>
 
 using namespace std::chrono_literals;
@@ -33,6 +34,8 @@ protected:
             archive->CalledTitle = "ARCHIVE";
             if (patient != 3)
                 archive->ResetSynTax();
+            else
+                archive->SetTransferSyntax(std::array{int{tsJpegLosslessSV1}});
             EXPECT_TRUE(archive->C_STORAGE(MakeFile("sent.dcm", patient, number)));
             EXPECT_EQ(archive->GetState(), 0);
         }

@@ -82,23 +82,28 @@ bool TBrlDicomConnection::ConnectSocket()
     return FSocket.DoConnect();
 }
 
-// The peer chooses one syntax for each context. Those that lose something get contexts of
-// their own, for the images that are stored so: it could choose them for all others too.
+// The peer chooses one syntax for each context, so those that cannot hold every image get
+// contexts of their own, for the images that are stored so. Archives that send images here
+// mostly look at the first context of a class alone: what is lossless shares that one.
 void TBrlDicomConnection::AddPresentationContexts(TRequest &request) const
 {
-    std::vector<int> lossless = FTransferSyntaxes;
-    const auto lossy = std::ranges::stable_partition(lossless, std::not_fn(IsLossySyntax));
-    const std::vector<int> others(lossy.begin(), lossy.end());
-    lossless.erase(lossy.begin(), lossy.end());
+    const bool retrieves = FPresentationContext.front() == StudyRootGet;
+    std::vector<int> shared = FTransferSyntaxes;
+    const auto isShared = [&](int syntax) {
+        return retrieves ? !IsLossySyntax(syntax) : IsNativeSyntax(syntax);
+    };
+    const auto own = std::ranges::stable_partition(shared, isShared);
+    const std::vector<int> others(own.begin(), own.end());
+    if (others.size() < shared.size())
+        shared.erase(own.begin(), own.end());
     for (const int sopClass : FPresentationContext) {
-        request.addPresentationContext(sopClass, lossless);
+        request.addPresentationContext(sopClass, shared);
         // The images of a C-GET come as requests of the peer's, which needs our consent.
-        if (FPresentationContext.front() == StudyRootGet && sopClass != StudyRootGet
-            && sopClass != Verification)
+        if (retrieves && sopClass != StudyRootGet && sopClass != Verification)
             request.setScuScpRoleSelection(sopClass, 0, 1);
     }
-    for (const int sopClass : FPresentationContext)
-        for (const int syntax : others)
+    for (const int syntax : others)
+        for (const int sopClass : FPresentationContext)
             if (IsStorageClass(sopClass) && request.getPresentationContexts() < TRequest::MaxContexts)
                 request.addPresentationContext(sopClass, {&syntax, 1});
 }

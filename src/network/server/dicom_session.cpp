@@ -77,7 +77,12 @@ bool TDicomClientThread::ProcessData()
     case pduFile:
         if (!FAssociation->IsConnected())
             return Abort(abServiceProvider, abUnexpectedPdu);
-        ProcessFileRequest();
+        try {
+            ProcessFileRequest();
+        } catch (const std::exception &error) {
+            DoLogit(std::string("ProcessFileRequest:") + error.what());
+            return Abort(abServiceProvider, abNotSpecified);
+        }
         return true;
     case pduReleaseRequest:
         FAssociation->receiveReleaseRequest(type);

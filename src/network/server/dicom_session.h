@@ -123,7 +123,7 @@ private:
 
     void ProcessFileRequest();
     void RefuseFileRequest();
-    void AnswerUnknownFileCommand();
+    void AnswerUnknownFileCommand(int count); // of the blocks that were announced
     void ReceiveFile(const TDicomAttributes &item, bool hasData);
     void SendFiles(const TDicomAttribute &requests);
 

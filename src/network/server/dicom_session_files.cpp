@@ -63,11 +63,10 @@ void TDicomClientThread::ProcessFileRequest()
         SendFiles(*downloads);
     } else {
         DoLogit("File command>:" + ListingOf(*request.Command));
-        AnswerUnknownFileCommand();
+        AnswerUnknownFileCommand(request.ReceiveCount());
     }
 }
 
-// A sender stops after the first 0: there is one block at most to read away.
 void TDicomClientThread::RefuseFileRequest()
 {
     TDicomIOStream &stream = FAssociation->Stream();
@@ -76,20 +75,22 @@ void TDicomClientThread::RefuseFileRequest()
     if (count <= 0)
         return;
     SkipBlock(stream); // the command
+    AnswerUnknownFileCommand(count);
+}
+
+// A sender stops after the first 0: there is one block at most to read away.
+void TDicomClientThread::AnswerUnknownFileCommand(int count)
+{
+    TDicomIOStream &stream = FAssociation->Stream();
     if (count > 1) {
         SkipBlock(stream);
         stream.WriteInt32(0);
         stream.FreshData();
     }
-    AnswerUnknownFileCommand();
-}
-
-void TDicomClientThread::AnswerUnknownFileCommand()
-{
     TAssociateFilePdu answer;
     answer.Command = std::make_unique<TDicomAttributes>();
     Refuse(*answer.Command, "Unknow command");
-    answer.write(FAssociation->Stream());
+    answer.write(stream);
 }
 
 void TDicomClientThread::ReceiveFile(const TDicomAttributes &item, bool hasData)
