@@ -35,11 +35,18 @@ char ToCyrillic(QChar c)
 
 QString DecodeText(std::string_view value, int codePage)
 {
+    // Some programs write "й" as "и" and a breve, which code page 1251 lacks.
     if (codePage == kUtf8)
-        return QString::fromUtf8(value.data(), static_cast<qsizetype>(value.size()));
+        return QString::fromUtf8(value.data(), static_cast<qsizetype>(value.size()))
+            .normalized(QString::NormalizationForm_C);
+    constexpr char escape = 0x1B;
     QString text;
-    for (const char c : value)
-        text += FromCyrillic(c);
+    for (std::size_t i = 0; i < value.size(); ++i) {
+        if (value[i] == escape)
+            i += 2; // names the character set that follows (PS3.5 6.1.2.5)
+        else
+            text += FromCyrillic(value[i]);
+    }
     return text;
 }
 

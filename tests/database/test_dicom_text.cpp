@@ -22,6 +22,9 @@ TEST(DicomText, ConvertsBothWays)
         EXPECT_EQ(DecodeDicomString(EncodeDicomString(name, set), set), name) << set;
     EXPECT_EQ(DecodeDicomString("Bj\xC3\xB6rn", "ISO_IR 192"), "Bj?rn");
     EXPECT_EQ(EncodeDicomString("\x93", "ISO_IR 144"), "?");
+    // Letters in two pieces, and marks of a change of the character set.
+    EXPECT_EQ(DecodeDicomString("И\u0306ос Ее\u0308", "ISO_IR 192"), ToAnsi(u"Йос Её"));
+    EXPECT_EQ(DecodeDicomString("Ivan\x1B-L\xB8\xD2\x1B(B", "\\ISO 2022 IR 144"), ToAnsi(u"IvanИв"));
 }
 
 TEST(DicomText, PersonNameIsForPeople)
