@@ -182,6 +182,8 @@ TEST(ElementReader, DatesItCannotReadAreNone)
     EXPECT_EQ(dates("00000000"), std::vector{0.0});
     EXPECT_EQ(dates("        "), std::vector<double>());
     EXPECT_EQ(dates("20200102-20200103 "), (std::vector{day, day + 1}));
+    EXPECT_EQ(dates("2020-01-02"), std::vector{day});
+    EXPECT_EQ(dates("02.01.2020"), std::vector{day});
     EXPECT_EQ(dates("2020010220200103"), (std::vector{day, day + 1}));
     const TDateTime today = std::trunc(NowDateTime());
     const auto open = dates("20200102- ");

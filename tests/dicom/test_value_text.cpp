@@ -30,8 +30,21 @@ TEST(ValueText, FloatsAreShortDecimalStrings)
 TEST(ValueText, FloatsReadWhatDevicesWrite)
 {
     const std::pair<const char *, double> cases[] = {
-        {" +1.5 ", 1.5}, {"1,234.5", 1234.5}, {"-2.5E-3", -0.0025}, {".5", 0.5},
-        {"", 0},         {"1.5 mm", 0},       {"nan", 0},           {"1E999", 0},
+        {" +1.5 ", 1.5},
+        {"1,234.5", 1234.5},
+        {"-2.5E-3", -0.0025},
+        {".5", 0.5},
+        {"", 0},
+        {"1.5 mm", 0},
+        {"nan", 0},
+        {"1E999", 0},
+        {"0,143", 0.143},
+        {"-0,5", -0.5},
+        {",250", 0.25},
+        {"12,75E1", 127.5},
+        {"1,234", 1234},
+        {"-12,345,678", -12345678},
+        {"1234,567", 1234.567},
     };
     for (const auto &[text, value] : cases)
         EXPECT_EQ(DicomStrToFloat(text), value) << text;

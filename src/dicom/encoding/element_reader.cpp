@@ -79,6 +79,8 @@ std::vector<TDateTime> Dates(std::string_view text)
     if (trimmed.empty())
         return {};
     if (trimmed.size() % dateLength != 0) {
+        if (const auto single = DicomStrToDate(trimmed)) // "1995-03-12" is no range
+            return {*single};
         auto values = SplitValues(trimmed, '-', date);
         if (values.size() > 1 && trimmed.ends_with('-'))
             values.back() = NowDateTime(); // a range without an end reaches to today

@@ -20,6 +20,18 @@ std::string_view WithoutPlus(std::string_view text)
     return text;
 }
 
+// Commas separate thousands. Some devices also write "0,143", which cannot mean 143.
+bool HasDecimalComma(std::string_view number)
+{
+    if (number.starts_with('-'))
+        number.remove_prefix(1);
+    const std::string_view whole = number.substr(0, number.find(','));
+    const std::string_view rest = number.substr(whole.size() + 1);
+    const std::size_t digits = std::min(rest.find_first_of("eE"), rest.size());
+    return rest.find_first_of(",.") == std::string_view::npos
+           && (digits != 3 || whole.empty() || whole.size() > 3 || whole == "0");
+}
+
 // The digits of a fixed place, blanks allowed around them; the place is taken off the text.
 std::optional<int> TakeField(std::string_view &text, std::size_t width)
 {
@@ -120,13 +132,16 @@ std::optional<int> DicomStrToInt(std::string_view text)
 
 double DicomStrToFloat(std::string_view text)
 {
-    std::string withoutCommas;
-    if (text.find(',') != std::string_view::npos) {
-        withoutCommas = text;
-        std::erase(withoutCommas, ',');
-        text = withoutCommas;
-    }
     text = WithoutPlus(TrimControlChars(text));
+    std::string plain;
+    if (text.find(',') != std::string_view::npos) {
+        plain = text;
+        if (HasDecimalComma(text))
+            std::ranges::replace(plain, ',', '.');
+        else
+            std::erase(plain, ',');
+        text = plain;
+    }
     double value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     const bool whole = error == std::errc() && end == text.data() + text.size();
