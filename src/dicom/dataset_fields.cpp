@@ -114,13 +114,7 @@ void TDicomDataset::SetImageNumber(int value)
 
 void TDicomDataset::GetScaleXY(double &scaleX, double &scaleY) const
 {
-    const TDicomAttribute *spacing = FAttributes->GetItem(0x0028, 0x0030);
-    if (!spacing || spacing->GetCount() < 2)
-        spacing = FAttributes->GetItem(0x0018, 0x1164);
-    if (!spacing)
-        spacing = FAttributes->GetItem(0x6911, 0x1020);
-    if (!spacing)
-        spacing = FindSharedFunction(*FAttributes, 0x9110, 0x0030);
+    const TDicomAttribute *spacing = FindPixelSpacing(*FAttributes);
     if (spacing) {
         scaleX = spacing->GetAsFloat(1);
         scaleY = spacing->GetAsFloat(0);

@@ -7,6 +7,7 @@ namespace {
 enum : std::uint16_t {
     SharedGroups = 0x9229,
     PerFrameGroups = 0x9230,
+    PixelMeasures = 0x9110,
     FrameVOILUT = 0x9132,
     PixelValueTransformation = 0x9145
 };
@@ -30,14 +31,27 @@ const TDicomAttributes *FirstFrameFunction(const TDicomAttributes &attributes, s
     return shared ? shared : FindFunction(attributes, PerFrameGroups, sequence);
 }
 
-} // namespace
-
-const TDicomAttribute *FindSharedFunction(const TDicomAttributes &attributes, std::uint16_t sequence,
-                                          std::uint16_t element)
+// The element, unless it lacks one of the two sizes.
+const TDicomAttribute *SpacingIn(const TDicomAttributes *list, std::uint16_t group, std::uint16_t element)
 {
-    const TDicomAttributes *function = FindFunction(attributes, SharedGroups, sequence);
-    return function ? function->GetItem(0x0028, element) : nullptr;
+    const TDicomAttribute *spacing = list ? list->GetItem(group, element) : nullptr;
+    return spacing && spacing->GetAsFloat(0) > 0 && spacing->GetAsFloat(1) > 0 ? spacing : nullptr;
 }
+
+const TDicomAttribute *SpacingOfFrames(const TDicomAttributes &attributes, std::uint16_t groups)
+{
+    const TDicomAttribute *frames = attributes.GetItem(0x5200, groups), *common = nullptr;
+    for (int i = 0; const TDicomAttributes *frame = frames ? frames->GetAttributes(i) : nullptr; ++i) {
+        const TDicomAttribute *own = SpacingIn(FirstItem(frame, 0x0028, PixelMeasures), 0x0028, 0x0030);
+        const auto differs = [&](int index) { return common->GetAsFloat(index) != own->GetAsFloat(index); };
+        if (!own || (common && (differs(0) || differs(1))))
+            return nullptr;
+        common = own;
+    }
+    return common;
+}
+
+} // namespace
 
 TDicomAttribute *FindFrameFunction(const TDicomAttributes &attributes, std::uint16_t group,
                                    std::uint16_t element)
@@ -51,6 +65,17 @@ TDicomAttribute *FindFrameFunction(const TDicomAttributes &attributes, std::uint
         }
     }
     return nullptr;
+}
+
+const TDicomAttribute *FindPixelSpacing(const TDicomAttributes &attributes)
+{
+    static constexpr std::pair<std::uint16_t, std::uint16_t> tags[] = {
+        {0x0028, 0x0030}, {0x0018, 0x1164}, {0x6911, 0x1020}};
+    for (const auto &[group, element] : tags)
+        if (const TDicomAttribute *spacing = SpacingIn(&attributes, group, element))
+            return spacing;
+    const TDicomAttribute *shared = SpacingOfFrames(attributes, SharedGroups);
+    return shared ? shared : SpacingOfFrames(attributes, PerFrameGroups);
 }
 
 void KeepFunctionsOfFrame(TDicomAttributes &attributes, int frame)

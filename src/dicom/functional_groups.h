@@ -8,14 +8,14 @@ class TDicomAttributes;
 // Enhanced objects describe their pixels in groups of functions: one for all frames
 // together, and one for each frame.
 
-// An element of group 0028 out of a function that all frames share; null when there is none.
-const TDicomAttribute *FindSharedFunction(const TDicomAttributes &attributes, std::uint16_t sequence,
-                                          std::uint16_t element);
-
 // The element wherever the functions of all frames or of the first one have it; null when
 // they don't.
 TDicomAttribute *FindFrameFunction(const TDicomAttributes &attributes, std::uint16_t group,
                                    std::uint16_t element);
+
+// The height and width of a pixel in millimetres, from the first element that has both; null
+// when none has, or when the frames differ.
+const TDicomAttribute *FindPixelSpacing(const TDicomAttributes &attributes);
 
 // Leaves the functions of one frame, counted from 0, as those of the first.
 void KeepFunctionsOfFrame(TDicomAttributes &attributes, int frame);

@@ -96,12 +96,7 @@ void TDicomImage::ReadWindow()
 
 void TDicomImage::ReadPixelSpacing()
 {
-    const TDicomAttribute *spacing = FAttributes.GetItem(0x0028, 0x0030);
-    if (!spacing)
-        spacing = FAttributes.GetItem(0x0018, 0x1164);
-    if (!spacing)
-        spacing = FindSharedFunction(FAttributes, 0x9110, 0x0030);
-    if (spacing && spacing->GetCount() >= 2) {
+    if (const TDicomAttribute *spacing = FindPixelSpacing(FAttributes)) {
         FPixelSpacingY = spacing->GetAsFloat(0) / 10;
         FPixelSpacingX = spacing->GetAsFloat(1) / 10;
     }

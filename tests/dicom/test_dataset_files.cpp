@@ -224,8 +224,16 @@ TEST(DatasetFields, PixelSizeComesFromTheFirstElementThatHasIt)
     };
     TDicomDataset object;
     EXPECT_EQ(scale(object), std::pair(1.0, 1.0));
+    TDicomAttribute &frames = object.Attributes().Add(0x5200, 0x9230);
+    for (const double height : {1, 1, 2}) {
+        EXPECT_EQ(scale(object), frames.GetCount() ? std::pair(5.0, 1.0) : std::pair(1.0, 1.0));
+        setPair(frames.AddItem().Add(0x0028, 0x9110).AddItem().Add(0x0028, 0x0030), height, 5);
+    }
+    EXPECT_EQ(scale(object), std::pair(1.0, 1.0)); // none holds for all frames
     TDicomAttributes &shared = object.Attributes().Add(0x5200, 0x9229).AddItem();
     setPair(shared.Add(0x0028, 0x9110).AddItem().Add(0x0028, 0x0030), 3, 4);
+    EXPECT_EQ(scale(object), std::pair(4.0, 3.0));
+    object.Attributes().Add(0x0018, 0x1164).SetAsFloat(0, 0.2); // one of two sizes is none
     EXPECT_EQ(scale(object), std::pair(4.0, 3.0));
     setPair(object.Attributes().Add(0x0018, 0x1164), 0.2, 0.2);
     object.Attributes().Add(0x0018, 0x1114).SetAsFloat(0, 1.25);
