@@ -1,6 +1,8 @@
 #include "viewer/print_window.h"
 
+#include "foundation/message_dialog.h"
 #include "network/print_scp.h"
+#include "network/store_scp.h"
 #include "platform/thread_base.h"
 #include "support/dialog_answers.h"
 #include "viewer/print/dicom_print_data.h"
@@ -9,6 +11,7 @@
 #include "viewer/print/film_printing.h"
 
 #include <QComboBox>
+#include <QLabel>
 #include <QPainter>
 
 namespace {
@@ -119,6 +122,29 @@ TEST_F(PrintWindow, FilmsShowTheSheetsAsTheyWere)
         found += isLike(sheets[0]) ? 1 : isLike(sheets[1]) ? 2 : 0;
     }
     EXPECT_EQ(found, 3) << "each sheet once";
+}
+
+TEST_F(PrintWindow, ARefusedJobMayBeTriedAgain)
+{
+    const TStoreScp printer({"--refuse"});
+    AddImages(1);
+    Open();
+    Sheets().SetTarget({true, {"8INX10IN", "BLUE FILM", dpoPortrait}, {}});
+    QStringList texts;
+    const std::function<void(QWidget &)> answer = [&](QWidget &dialog) {
+        texts += static_cast<TMessageForm &>(dialog).Message->text();
+        if (texts.size() < 3)
+            WhenAsked(answer);
+        static_cast<TMessageForm &>(dialog).done(texts.size() == 1 ? mrYes : mrNo);
+    };
+    WhenAsked(answer);
+    StartDICOMPrint(Sheets(), {"VIEWER", "PRINTER", "Плёнка", "127.0.0.1", printer.Port(), {}});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return texts.size() == 3; }, 60000));
+    EXPECT_TRUE(texts[0].startsWith("Abort ") && texts[0].endsWith("Retry?")) << texts[0].toStdString();
+    EXPECT_EQ(texts[1], texts[0]);
+    EXPECT_TRUE(texts[2].startsWith("Ошибка печати на Dicom принтере \"Плёнка\".\nAbort "))
+        << texts[2].toStdString();
+    TThreadBase::FinishAll();
 }
 
 TEST_F(PrintWindow, CollectedFilmsHaveAnUnbrokenRowOfImages)

@@ -98,7 +98,7 @@ protected:
 
 private:
     void RenderFilms(TDicomDatasets &films);
-    TDicomPrintSettings Settings() const;
+    TDicomPrintSettings Settings();
 
     TFilms FPrintData;
     const TFilmFormat FFilm;
@@ -139,7 +139,7 @@ void TPrintThread::RenderFilms(TDicomDatasets &films)
     }
 }
 
-TDicomPrintSettings TPrintThread::Settings() const
+TDicomPrintSettings TPrintThread::Settings()
 {
     TDicomPrintSettings settings;
     settings.Host = ToAnsi(FPrinter.HostName);
@@ -149,6 +149,9 @@ TDicomPrintSettings TPrintThread::Settings() const
     settings.FilmOrientation = FFilm.Orientation == dpoLandSCape ? "LANDSCAPE" : "PORTRAIT";
     settings.FilmSizeID = ToAnsi(FFilm.PageFormat);
     settings.MediumType = ToAnsi(FFilm.MediumType);
+    settings.OnRetry = [this](const std::string &message) {
+        return hxMessageDlg(QString::fromStdString(message), mtError, {mbYes, mbNo}) == mrYes;
+    };
     return settings;
 }
 
