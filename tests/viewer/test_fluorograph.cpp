@@ -13,6 +13,8 @@
 #include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPrinter>
+#include <QTemporaryDir>
 #include <QTest>
 
 #include <gtest/gtest.h>
@@ -164,6 +166,27 @@ TEST_F(Fluorograph, PrintsOnePatient)
     EXPECT_EQ(Owner.PrintedName, "Первый");
     EXPECT_EQ(printed(5), std::set{unknown});
     PatientAnonymization = false;
+}
+
+TEST_F(Fluorograph, HostHearsOfThePrintedProtocol)
+{
+    AddStudy("Первый", 4, 1);
+    Frame->ShowProtocolImages(4, 1);
+    Trigger("Печать изображений");
+    const QTemporaryDir folder;
+    PaperPrinter().setOutputFileName(folder.filePath("sheets.pdf"));
+    PaperPrinter().setResolution(72);
+    for (QWidget *child : Window.findChildren<QWidget *>())
+        if (auto *const form = dynamic_cast<TfrmPrintIsobr *>(child))
+            for (const bool withProtocol : {false, true}) {
+                form->Action(paProtocol).setChecked(!withProtocol);
+                form->Action(paProtocol).trigger();
+                WhenAsked([](QWidget &dialog) { static_cast<QDialog &>(dialog).accept(); });
+                form->Action(paPrint).trigger();
+                EXPECT_EQ(Host->Told, withProtocol ? QStringList("printed 4 1") : QStringList());
+                QFile::remove(folder.filePath("sheets.pdf")); // or the dialog asks about it
+            }
+    EXPECT_EQ(Host->Told.size(), 1);
 }
 
 TEST_F(Fluorograph, SelectsAndWritesOnePatient)

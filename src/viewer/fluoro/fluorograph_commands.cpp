@@ -132,8 +132,11 @@ void TfrmAnalisImageFlu::Print()
     if (const IProtocolItem study = active->Protocol()) {
         QByteArray report;
         bool isReport = false;
-        FFrameFluorographOwner.GetProtocolPrintData(study->ProtocolData().NumberKartProt,
-                                                    study->ProtocolData().NumberIsslProt,
+        const TImagesProtocolData2 data = study->ProtocolData();
+        protocol.Data.CardID = data.NumberKartProt; // unless the host says otherwise
+        protocol.Data.ProtocolID = data.NumberIsslProt;
+        protocol.Data.ProtocolType = data.ProtocolType;
+        FFrameFluorographOwner.GetProtocolPrintData(data.NumberKartProt, data.NumberIsslProt,
                                                     PatientDataOf(study), protocol.Data, report, isReport);
         if (isReport)
             protocol.Report = report;

@@ -158,7 +158,7 @@ void TfrmPrintIsobr::CreateActions()
         });
     };
     on(paPrint, [this] { Print(); });
-    on(paPrintSetup, [this] { ppmPrinterSelect.popup(QCursor::pos()); });
+    on(paPrintSetup, [this] { ppmPrinterSelect.popup(DropDownRect(Action(paPrintSetup)).bottomLeft()); });
     on(paAddPage, [this] { AddPage(); });
     on(paDeletePage, [this] { FSheets->DeletePage(FSheets->TabIndex()); });
     on(paMoveToList, [this] { MoveToSheet(); });

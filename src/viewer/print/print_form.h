@@ -46,7 +46,6 @@ enum TPrintAction : std::uint8_t {
 struct TPrintedProtocol {
     TProtocolDataPrintImages Data;
     QByteArray Report;
-    std::function<void()> OnPrinted; // with the images; may be empty
 };
 
 // Where the user lays images out on sheets of paper or film and prints them. For one study it

@@ -245,6 +245,7 @@ void TfrmPrintIsobr::Print()
         return;
     setWindowTitle("Печать изображений: " + PaperPrinter().printerName());
     PrintSheets(*FSheets, tabs);
-    if (FProtocol.OnPrinted && FSheets->ProtocolView(tabs.front()))
-        FProtocol.OnPrinted();
+    if (FSheets->ProtocolView(tabs.front()))
+        FDataModule.ProtocolPrintered(FProtocol.Data.CardID, FProtocol.Data.ProtocolID,
+                                      FProtocol.Data.ProtocolType);
 }

@@ -51,7 +51,9 @@ TPrintedProtocol TPrintActions::PrintedProtocol() const
     FDataModule.GetProtocolPrintData(card, number, FProtocolType, patient, protocol.Data, report, isReport);
     if (isReport)
         protocol.Report = report;
-    protocol.OnPrinted = [this, card, number] { FDataModule.ProtocolPrintered(card, number, FProtocolType); };
+    protocol.Data.CardID = card;
+    protocol.Data.ProtocolID = number;
+    protocol.Data.ProtocolType = FProtocolType;
     return protocol;
 }
 
