@@ -33,15 +33,19 @@ std::string NewUID()
     return UIDFromUUID(QUuid::createUuid());
 }
 
+std::string UIDOfText(std::string_view text)
+{
+    // The ISO OID name space of RFC 4122.
+    static constexpr QUuid objectIdentifiers(0x6ba7b812, 0x9dad, 0x11d1, 0x80, 0xb4, 0x00, 0xc0, 0x4f, 0xd4,
+                                             0x30, 0xc8);
+    return UIDFromUUID(
+        QUuid::createUuidV5(objectIdentifiers, QByteArray(text.data(), static_cast<qsizetype>(text.size()))));
+}
+
 std::string JoinUIDParts(std::initializer_list<std::string> parts)
 {
     std::string uid;
     for (const std::string &part : parts)
         uid += (uid.empty() ? "" : ".") + part;
-    if (uid.size() <= MaxUIDLength)
-        return uid;
-    // The ISO OID name space of RFC 4122.
-    static constexpr QUuid objectIdentifiers(0x6ba7b812, 0x9dad, 0x11d1, 0x80, 0xb4, 0x00, 0xc0, 0x4f, 0xd4,
-                                             0x30, 0xc8);
-    return UIDFromUUID(QUuid::createUuidV5(objectIdentifiers, QByteArray::fromStdString(uid)));
+    return uid.size() <= MaxUIDLength ? uid : UIDOfText(uid);
 }

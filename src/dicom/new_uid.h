@@ -8,6 +8,9 @@
 // A UID that nobody else has, for a new object.
 std::string NewUID();
 
+// The same text always gives the same UID.
+std::string UIDOfText(std::string_view text);
+
 std::string JoinUIDParts(std::initializer_list<std::string> parts);
 
 // The parts (texts and whole numbers) with dots between them. What grows longer than a

@@ -88,6 +88,8 @@ TEST_F(DeviceFiles, PicturesOfTheLungScanner)
         std::memcpy(texts.data() + offset, text, std::strlen(text));
     };
     put(200, "\xC8\xE2\xE0\xED\xEE\xE2");
+    put(400, "AP");
+    put(672, "R\\F");
     put(500, "31021950");
     put(678, "12");
     put(838, "09052003");
@@ -106,6 +108,30 @@ TEST_F(DeviceFiles, PicturesOfTheLungScanner)
     EXPECT_EQ(image.DicomHeaderData().StudyDate, EncodeDate(2003, 5, 9));
     EXPECT_EQ(image.DicomHeaderData().NumberSerii, 12);
     EXPECT_EQ(image.DicomHeaderData().ImageLaterality, comment);
+
+    // The patient's pictures are one study, and nobody else's.
+    TImagesProtocolData2 study, same, other;
+    ASSERT_TRUE(image.FillProtocolDataFromDicom(study));
+    EXPECT_EQ(study.PatientName, "Иванов");
+    EXPECT_EQ(study.DateTimeIssl, EncodeDate(2003, 5, 9));
+    image.LoadFromFile(Write("b.stl", file(5)));
+    image.FillProtocolDataFromDicom(same);
+    EXPECT_EQ(same.StudyUID, study.StudyUID);
+    put(200, "\xCF\xE5\xF2\xF0\xEE\xE2");
+    image.LoadFromFile(Write("b.stl", file(5)));
+    image.FillProtocolDataFromDicom(other);
+    EXPECT_NE(other.StudyUID, study.StudyUID);
+
+    image.MirrorX(mrX);
+    EXPECT_EQ(image.DicomHeaderData().PatientOrientation, "L\\F");
+    TMemoryStream record;
+    image.SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    TIsobr stored;
+    stored.LoadFromStreamArc(record);
+    EXPECT_EQ(stored.DicomHeaderData().PatientOrientation, "L\\F");
+    EXPECT_EQ(stored.DicomHeaderData().ImageComment, "AP");
+
     image.LoadFromFile(Write("a.stl", file(4)));
     EXPECT_EQ(image.GetPixels(2, 0), 3);
     EXPECT_EQ(ErrorOf([&] { image.LoadFromFile(Write("a.stl", file(6))); }),

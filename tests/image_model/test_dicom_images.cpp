@@ -316,6 +316,12 @@ TEST(DicomImages, NumbersGoBackIntoTheHeader)
     image.CorrectNumberSeriiIsobr();
     EXPECT_EQ(image.DicomDataset()->SeriesUID(), "1.2.2.2");
     EXPECT_EQ(image.DicomDataset()->SeriesNumber(), 2);
+
+    const std::string longest = "1." + std::string(62, '2');
+    image.DicomDataset()->SetSeriesUID(longest);
+    image.CorrectNumberSeriiIsobr();
+    EXPECT_NE(image.DicomDataset()->SeriesUID(), longest);
+    EXPECT_LE(image.DicomDataset()->SeriesUID().size(), 64u);
 }
 
 // Every filling of the header divides by the magnification once, however often it happens.

@@ -293,6 +293,12 @@ std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()
     }
     attributes.AddVariant(0x0020, 0x0011, FIsobrDataID.NumberSerii);
     attributes.AddVariant(0x0020, 0x0013, FIsobrDataID.NumberIsobr);
+    if (const QString &clinic = FDicomHeaderData.InstitutName; !clinic.isEmpty())
+        SetText(attributes, 0x0008, 0x0080, clinic);
+    if (const QString &comment = FDicomHeaderData.ImageComment; !comment.isEmpty())
+        SetText(attributes, 0x0020, 0x4000, comment);
+    if (const QString &orientation = FDicomHeaderData.PatientOrientation; orientation.contains('\\'))
+        attributes.AddVariant(0x0020, 0x0020, ToAnsi(orientation));
     if (Empty())
         return dataset;
 

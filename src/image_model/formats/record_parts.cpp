@@ -75,7 +75,8 @@ void TIsobr::TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset)
 }
 
 // Pictures made here may have no header yet, but nothing else in a record says that their
-// values have a sign. Pixels that are stored changed stay another object than the original.
+// values have a sign or a slope, or keeps the notes of older devices. Pixels that are stored changed stay
+// another object than the original.
 std::string TIsobr::RecordHeaderText()
 {
     if (const std::string uid = FDicomDataSet ? ChangedPixelsUID() : std::string(); !uid.empty()) {
@@ -85,7 +86,10 @@ std::string TIsobr::RecordHeaderText()
         changed.Attributes().AddVariant(0x0008, 0x0018, uid);
         return TextOf(changed);
     }
-    if (!FDicomDataSet && IsGrey16() && !FDicomHeaderData.PixelRepresentation)
+    const TDicomHeaderData &header = FDicomHeaderData;
+    const bool hasNotes = !header.InstitutName.isEmpty() || !header.ImageComment.isEmpty()
+                          || !header.PatientOrientation.isEmpty();
+    if (!FDicomDataSet && IsGrey16() && (!header.PixelRepresentation || header.RescaleSlope != 1 || hasNotes))
         return TextOf(*CreateDicomDatasetFromProtocol());
     return GetDicomDatasetText();
 }

@@ -2,6 +2,7 @@
 
 #include "database/dicom_text.h"
 #include "dicom/dataset.h"
+#include "dicom/new_uid.h"
 #include "image_model/formats/dicom_export.h"
 #include "image_model/geometry/patient_space.h"
 #include "image_model/image/study_item.h"
@@ -44,6 +45,15 @@ void ListElements(const TDicomAttributes &attributes, const QString &prefix, con
 TDateTime FirstSet(TDateTime a, TDateTime b)
 {
     return a != 0 ? a : b;
+}
+
+// Scanners that know no DICOM write the patient's name into their files, and no UID. All
+// pictures of that patient and day are one study.
+QString UIDOfNamedStudy(const TImagesProtocolData2 &study)
+{
+    const QString text =
+        study.PatientName + QString::asprintf("|%f|%f", study.PatientDateOfBirth, study.DateTimeIssl);
+    return QString::fromStdString(UIDOfText(text.toStdString()));
 }
 
 } // namespace
@@ -125,7 +135,8 @@ void TIsobr::UpdateDicomSeriesNumbers()
         return;
     FDicomDataSet->SetSeriesNumber(FIsobrDataID.NumberSerii);
     FDicomDataSet->SetImageNumber(FIsobrDataID.NumberIsobr);
-    FDicomDataSet->SetSeriesUID(FDicomDataSet->SeriesUID() + "." + std::to_string(FIsobrDataID.NumberSerii));
+    if (const std::string uid = FDicomDataSet->SeriesUID(); !uid.empty())
+        FDicomDataSet->SetSeriesUID(JoinUID(uid, FIsobrDataID.NumberSerii));
 }
 
 int TIsobr::NumberIsobrFullOLD() const
@@ -144,7 +155,7 @@ void TIsobr::SetNumberIsobrFullOLD(int value)
 bool TIsobr::FillProtocolDataFromDicom(TImagesProtocolData2 &data) const
 {
     const std::scoped_lock lock(FLock);
-    if (!FDicomDataSet)
+    if (!FDicomDataSet && FDicomHeaderData.PacientName.isEmpty())
         return false;
     data = {};
     data.ProtocolType = ptDiagnost;
@@ -154,8 +165,8 @@ bool TIsobr::FillProtocolDataFromDicom(TImagesProtocolData2 &data) const
     data.PatientName = FDicomHeaderData.PacientName;
     data.PatientID = FDicomHeaderData.PatientID;
     data.PatientDateOfBirth = FDicomHeaderData.PatientDateOfBirth;
-    data.PatientSex = FDicomDataSet->PatientSex() == "F" ? u'ж' : u'м';
-    data.StudyUID = StudyUIDDicom();
+    data.PatientSex = FDicomDataSet && FDicomDataSet->PatientSex() == "F" ? u'ж' : u'м';
+    data.StudyUID = FDicomDataSet ? StudyUIDDicom() : UIDOfNamedStudy(data);
     return true;
 }
 

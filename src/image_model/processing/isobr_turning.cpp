@@ -7,6 +7,7 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <cstring>
@@ -103,6 +104,12 @@ void TIsobr::ProcessImage(const TImageProcessItem &step, bool callFromImageProc)
         std::unique_ptr<ThxDicomOverlay> overlay = ThxDicomOverlay::Load(attributes);
         const std::unique_lock bitsLock(FBitsLock);
         FDicomOverlay = std::move(overlay);
+    } else if (QString &letters = FDicomHeaderData.PatientOrientation; letters.contains('\\')) {
+        TDicomAttributes header;
+        for (int i = 0; i < 2; ++i)
+            header.Add(0x0020, 0x0020).SetAsString(i, ToAnsi(letters.section('\\', i, i)));
+        MoveDicomGeometry(move, FScaleX, FScaleY, header);
+        letters = FromAnsi(header.GetString(0x0020, 0x0020));
     }
     if (move.Turned()) {
         std::swap(FScaleX, FScaleY);

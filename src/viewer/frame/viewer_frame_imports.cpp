@@ -59,6 +59,8 @@ void TframeAnalisIsobr::SetImportedImageNumbers(TIsobr &image) const
             id.DateTime = own.DateTime;
         else if (header->StudyDate() != 0)
             id.DateTime = JoinDateAndTime(header->StudyDate(), header->StudyTime());
+    } else if (image.DicomHeaderData().StudyDate != 0) {
+        id.DateTime = image.DicomHeaderData().StudyDate;
     }
     image.SetDataID(id);
 }
