@@ -62,8 +62,13 @@ def make(word, width, height, bits, kino_pack=0):
     elif word not in (19778, 19779, 19831, 19832):
         record += STATE
     no_text, no_list = struct.pack("<i", 0), struct.pack("<i", 0)
+    if word == 19857:
+        return record + SCALES + 3 * no_list + dib + data
     if word == 19858:
         frames = len(data) // (row * height)
+        if kino_pack == 3:  # one JPEG file, shown three times
+            return (record + SCALES + no_text + 3 * no_list + dib
+                    + struct.pack("<idii", 3, 12.5, 0, kino_pack) + 3 * (struct.pack("<i", len(data)) + data))
         if kino_pack == 5:
             size = row * height
             data = b"".join(planes(data[i:i + size]) if bits == 16 else data[i:i + size]

@@ -3,6 +3,7 @@
 #include "image_model/image/palettes.h"
 #include "image_model/made_dicom.h"
 #include "platform/files/data_stream.h"
+#include "support/files.h"
 #include "support/programs.h"
 
 #include <QBuffer>
@@ -101,6 +102,33 @@ TEST(ArchiveRecords, EveryOlderLayoutIsRead)
         image.MoveImageFrameFromKino(2);
         EXPECT_EQ(PixelsOf(image), film.right(1200)) << pack;
     }
+    // Frames packed as JPEG have the depth of the screen.
+    for (const char *bits : {"8", "16", "24"}) {
+        TIsobr image;
+        Load(image, Foreign({"make", "19858", "16", "8", bits, "3"}, JpegFile(16, 8, qRgb(250, 128, 0))));
+        EXPECT_EQ(image.KinoFrameCount(), 3) << bits;
+        image.MoveImageFrameFromKino(2);
+        EXPECT_NEAR(image.GetPixels(3, 3) >> 16, 250, 2) << bits;
+        EXPECT_EQ(image.WindowWidth(), *bits == '1' ? 255 : 300);
+    }
+}
+
+// Their record tells neither the number of frames nor the rate, and need not know the size.
+TEST(ArchiveRecords, OldestFilmsAreAviFiles)
+{
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("film.avi");
+    RunProgram("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=size=30x20:rate=10", "-frames:v", "12",
+                          "-c:v", "rawvideo", "-pix_fmt", "bgr24", name});
+    TIsobr film, stored;
+    film.LoadFromFile(name);
+    Load(stored, Foreign({"make", "19857", "16", "8", "8"}, FileBytes(name)));
+    EXPECT_EQ(stored.KinoFrameCount(), 12);
+    EXPECT_EQ(stored.KinoFrameRate(), 10);
+    EXPECT_EQ(stored.ScaleX(), 0.5);
+    film.MoveImageFrameFromKino(7);
+    stored.MoveImageFrameFromKino(7);
+    EXPECT_TRUE(PixelsOf(stored) == PixelsOf(film));
 }
 
 TEST(ArchiveRecords, OlderOnesWithoutWindowGetItFromSignedValues)
@@ -172,6 +200,15 @@ TEST(ArchiveRecords, ImageComesBackAsItWas)
     EXPECT_EQ(copy.GetDicomPatientName(), "DOE JANE");
     EXPECT_EQ(copy.DataID().NumberIsobr, 5);
 
+    // A finer table, as the user can choose it, has the same course afterwards.
+    const TLUTData fine = MakeGammaModeLUT(13);
+    image.SetLut(fine);
+    Load(copy, Saved(image));
+    ASSERT_EQ(copy.Lut().size(), 256u);
+    for (const int i : {0, 60, 128, 255})
+        EXPECT_NEAR(copy.Lut()[i], fine[i * 1023 / 255], 1);
+
+    Load(copy, record);
     TDataReadStream stream(record.constData(), static_cast<std::size_t>(record.size()));
     EXPECT_EQ(copy.GetDICOMHeaderFromArhivStream(stream), image.GetDicomDatasetText());
     EXPECT_EQ(copy.BitsPtr(), nullptr);

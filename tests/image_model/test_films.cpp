@@ -80,6 +80,30 @@ TEST_F(Films, ComeInFromAviFiles)
     EXPECT_FALSE(QFile::exists(own));
 }
 
+TEST_F(Films, OfSlicesWithAScaleEachHaveOneForAll)
+{
+    TIsobrItemList slices;
+    for (const char *slope : {"0.5", "2"}) {
+        auto slice = TMadeDicom{2, 1, 16}(std::vector<std::uint16_t>{100, 60000});
+        slice->Attributes().AddVariant(0x0028, 0x1053, slope);
+        slices.Add(MakeImage(nullptr, *slice));
+    }
+    const auto film = std::make_shared<TIsobr>();
+    film->CreateImageKinoFromImageList(slices);
+    EXPECT_EQ(film->GetPixels(0, 0), 50);
+    EXPECT_EQ(film->GetPixels(1, 0), 30000);
+    film->MoveImageFrameFromKino(1);
+    EXPECT_EQ(film->GetPixels(0, 0), 200);
+    EXPECT_EQ(film->GetPixels(1, 0), 120000);
+
+    TMemoryStream record;
+    film->CloneIsobrFrameFromKino(false)->SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    TIsobr still;
+    still.LoadFromStreamArc(record);
+    EXPECT_EQ(still.GetPixels(1, 0), 120000);
+}
+
 TEST_F(Films, StayInTheLocalDatabaseOfTheirStudy)
 {
     const IProtocolItem study = MakeStudy(5);
@@ -186,4 +210,13 @@ TEST_F(Films, GiveStillsWithTheHeaderOfTheirFrame)
     EXPECT_EQ(still->DicomDataset()->Attributes().getInteger(0x0028, 0x0008), 1);
     EXPECT_EQ(film->KinoCurrentFrame(), 2);
     EXPECT_EQ(film->SOPInstanceUID(), "1.2.3");
+
+    film->MoveImageFrameFromKino(1);
+    film->SetWindowCenter(4);
+    film->SetWindowWidth(10);
+    const IIsobr saved = film->CloneIsobrFrameFromKino(false);
+    EXPECT_EQ(saved->DicomHeaderData().ImagePosition.Z, 10);
+    EXPECT_EQ(saved->GetPixels(1, 0), 4 * 2 - 100);
+    EXPECT_EQ(saved->WindowCenter(), 4 * 2 - 100) << "it looks as in the film";
+    EXPECT_EQ(saved->WindowWidth(), 20);
 }

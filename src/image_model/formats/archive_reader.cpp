@@ -7,6 +7,7 @@
 #include "image_model/formats/pixel_planes.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/palettes.h"
+#include "imaging/film/play_video.h"
 #include "platform/files/record_fields.h"
 #include "platform/rounding.h"
 #include "platform/text/string_fields.h"
@@ -163,16 +164,18 @@ void TIsobr::TArchiveReader::ReadJpeg()
 void TIsobr::TArchiveReader::ReadFrames(TArchiveKinoPack pack)
 {
     FImage.CreateKinoFile(FKinoFileName);
-    const auto frameSize = static_cast<std::size_t>(FImage.SizeIsobr());
     std::size_t count = 0;
     if (pack == akpJpeg) {
         for (; count < static_cast<std::size_t>(std::max(FImage.FKinoFrameCount, 0)); ++count) {
             const auto length = ReadValue<std::int32_t>(FStream);
             const TByteBuffer file = FStream.ReadBuffer(static_cast<std::uint64_t>(std::max(length, 0)));
             const TJpegPixels frame = DecodeJpegPixels(file.Span());
-            if (frame.BitCount != FImage.BitCount() || frame.Bits.Size() != frameSize)
+            if (count == 0 && frame.BitCount != FImage.BitCount())
+                TakeKinoDepth(frame.BitCount);
+            if (frame.Width != FImage.Width() || frame.Height != FImage.Height()
+                || frame.BitCount != FImage.BitCount())
                 RaiseDamagedImage();
-            FImage.FKinoArhiveStream->Write(frame.Bits.Data(), frameSize);
+            FImage.FKinoArhiveStream->Write(frame.Bits.Data(), frame.Bits.Size());
         }
     } else if (pack == akpZlib) {
         TZlibUnpacker unpacker(FStream);
@@ -189,6 +192,19 @@ void TIsobr::TArchiveReader::ReadFrames(TArchiveKinoPack pack)
     FImage.FKinoFrameCount = static_cast<int>(count);
     FImage.FKinoArhiveStream->Flush();
     FImage.MoveImageFrameFromKino(0);
+}
+
+// Older films were packed as they looked on the screen, whatever depth their header names.
+void TIsobr::TArchiveReader::TakeKinoDepth(int bitCount)
+{
+    if (FImage.IsGrey16()) { // their window is in the pixels already
+        FData.Pmin = FData.RescaleIntercept = 0;
+        FData.Pmax = FData.WWidth = 255;
+        FData.WCenter = 127;
+    }
+    if (!FImage.CreateIsobrBuffer(FImage.Width(), FImage.Height(), bitCount))
+        RaiseDamagedImage();
+    FImage.WriteColorTable(MakeTypePalette(FData.TipPalette));
 }
 
 // Only whole frames count.
@@ -213,8 +229,10 @@ void TIsobr::TArchiveReader::ReadAVI()
     FImage.CreateKinoFile(FKinoFileName);
     CopyRest(FStream, *FImage.FKinoArhiveStream);
     FImage.FKinoArhiveStream->Flush();
-    FImage.AttachKinoAVIFile(FImage.FKinoFileName);
-    FImage.MoveImageFrameFromKino(0);
+    auto video = std::make_unique<ThxPlayVideo>();
+    video->RenderFile(FImage.FKinoFileName);
+    const QString fileName = FImage.FKinoFileName;
+    FImage.TakeKinoAVI(fileName, std::move(video));
 }
 
 void TIsobr::TArchiveReader::ReadScales()

@@ -27,6 +27,7 @@ private:
     void ReadPixels(TUnpacker &unpacker, bool inPlanes);
     void ReadJpeg();
     void ReadFrames(TArchiveKinoPack pack);
+    void TakeKinoDepth(int bitCount);
     std::size_t UnpackFrames(TUnpacker &unpacker, bool inPlanes);
     void ReadAVI();
 

@@ -27,13 +27,17 @@ void WriteSized(TByteStream &stream, const QByteArray &bytes)
     stream.Write(bytes.constData(), static_cast<std::size_t>(bytes.size()));
 }
 
+// Finer tables are thinned out; without one there is a straight line.
 TLUTData StoredLut(const TLUTData &lut)
 {
     if (lut.size() == ArchiveLutSize)
         return lut;
-    TLUTData identity(ArchiveLutSize);
-    std::iota(identity.begin(), identity.end(), std::uint8_t{0});
-    return identity;
+    TLUTData stored(ArchiveLutSize);
+    std::iota(stored.begin(), stored.end(), std::uint8_t{0});
+    if (lut.size() > 1)
+        for (std::uint8_t &level : stored)
+            level = lut[level * (lut.size() - 1) / (ArchiveLutSize - 1)];
+    return stored;
 }
 
 } // namespace
@@ -104,7 +108,7 @@ void TIsobr::WriteArchiveHead(TByteStream &stream)
     WriteValue<double>(stream, FScaleY);
     StreamWriteAnsiStr(stream, RecordHeaderText());
     if (colors > 0)
-        stream.Write(StoredLut(FLut).data(), ArchiveLutSize);
+        stream.Write(StoredLut(FLut == HeaderLut() ? TLUTData() : FLut).data(), ArchiveLutSize);
     SaveMeasurements(stream, *this);
     if (FIsKino)
         WriteKinoFields(stream);

@@ -71,20 +71,27 @@ void TIsobr::ReadKinoAVIFrame(int frame)
     PixelsChanged();
 }
 
+// The file knows best how large its frames are.
+void TIsobr::TakeKinoAVI(const QString &fileName, std::unique_ptr<ThxPlayVideo> video)
+{
+    if (!CreateIsobrBuffer(video->Width(), video->Height(), 24))
+        throw std::runtime_error("Недопустимый размер изображения.");
+    AttachKinoAVIFile(fileName);
+    FKinoFrameCount = video->FrameCount();
+    if (FKinoFrameRate <= 0)
+        FKinoFrameRate = video->FrameRate();
+    FhxAVIFile = std::move(video);
+    MoveImageFrameFromKino(0);
+}
+
 void TIsobr::ImportFromFileAVI(const QString &fileName)
 {
     auto video = std::make_unique<ThxPlayVideo>();
     video->RenderFile(fileName);
     const std::scoped_lock lock(FLock);
     FreeIsobr();
-    if (!CreateIsobrBuffer(video->Width(), video->Height(), 24))
-        throw std::runtime_error("Недопустимый размер изображения.");
-    AttachKinoAVIFile(fileName);
-    FKinoFrameCount = video->FrameCount();
-    FKinoFrameRate = video->FrameRate();
-    FhxAVIFile = std::move(video);
+    TakeKinoAVI(fileName, std::move(video));
     SetDensityRange(0, 255);
-    MoveImageFrameFromKino(0);
 }
 
 void TIsobr::LoadFromFileAVI(const QString &fileName)

@@ -91,6 +91,7 @@ IIsobr TIsobr::CloneIsobrFrameFromKino(bool subtract)
     const std::scoped_lock lock(copy->FLock);
     copy->FIsKino = false;
     copy->FreeKinoFile();
+    copy->KeepHeaderOfFrame(KinoCurrentFrame());
     copy->BecomeNewObject();
     // Differences can be negative.
     const bool isSigned = subtract && copy->IsGrey16();
@@ -120,6 +121,33 @@ IIsobr TIsobr::CloneIsobrFrameFromKino(bool subtract)
     return copy;
 }
 
+// Enhanced objects know the place and the scale of every frame. The picture looks as before.
+void TIsobr::KeepHeaderOfFrame(int frame)
+{
+    if (!FDicomDataSet)
+        return;
+    TDicomAttributes &attributes = FDicomDataSet->Attributes();
+    if (!attributes.GetItem(0x5200, 0x9229) && !attributes.GetItem(0x5200, 0x9230))
+        return;
+    KeepFunctionsOfFrame(attributes, frame);
+    // Readers of plain images look for these at the top.
+    for (const std::uint16_t element : {0x0032, 0x0037}) {
+        const TDicomAttribute *found = FindFrameFunction(attributes, 0x0020, element);
+        for (int i = 0; found && i < found->GetCount(); ++i)
+            attributes.Add(0x0020, element).SetAsFloat(i, found->GetAsFloat(i));
+    }
+    const double slope = FDicomHeaderData.RescaleSlope;
+    const int center = GetStoredWindowCenter(WindowCenter(), RescaleIntercept(), slope);
+    const int width = GetStoredWindowWidth(WindowWidth(), slope);
+    const TRescale rescale = ReadRescale(attributes);
+    const bool isScaled = rescale.Slope != slope || rescale.Intercept != RescaleIntercept();
+    TakeDicomHeader(std::move(FDicomDataSet));
+    if (!isScaled)
+        return;
+    FIsobrData.RescaleIntercept = rescale.Intercept;
+    SetStoredWindow(width, center);
+}
+
 IIsobr TIsobr::GetImageFrameFromKino(int frame)
 {
     const TImgRef reference(*this);
@@ -139,26 +167,17 @@ IIsobr TIsobr::GetImageFrameFromKino(int frame)
     if (attributes.GetItem(0x0028, 0x0008))
         attributes.AddVariant(0x0028, 0x0008, 1);
     attributes.AddVariant(0x0020, 0x0013, frame + 1);
-    KeepFunctionsOfFrame(attributes, frame);
-    // Readers of plain images look for these at the top.
-    const auto raise = [&](std::uint16_t group, std::uint16_t element) {
-        const TDicomAttribute *found = FindFrameFunction(attributes, group, element);
-        for (int i = 0; found && i < found->GetCount(); ++i)
-            attributes.Add(group, element).SetAsFloat(i, found->GetAsFloat(i));
-        return found;
-    };
-    raise(0x0020, 0x0037);
-    raise(0x0020, 0x0032);
-    const bool hasWindow = raise(0x0028, 0x1050) && raise(0x0028, 0x1051);
-    const bool hasRescale = FindFrameFunction(attributes, 0x0028, 0x1052);
+    copy->KeepHeaderOfFrame(frame);
     copy->TakeDicomHeader(std::move(copy->FDicomDataSet));
 
-    const TDicomAttributes &own = copy->FDicomDataSet->Attributes();
-    if (hasRescale)
-        copy->FIsobrData.RescaleIntercept = ReadRescale(own).Intercept;
-    if (hasWindow) {
-        copy->FIsobrData.WCenter = own.getInteger(0x0028, 0x1050);
-        copy->FIsobrData.WWidth = own.getInteger(0x0028, 0x1051);
+    TDicomAttributes &own = copy->FDicomDataSet->Attributes();
+    const TDicomAttribute *center = FindFrameFunction(own, 0x0028, 0x1050);
+    const TDicomAttribute *width = FindFrameFunction(own, 0x0028, 0x1051);
+    if (center && width) {
+        copy->FIsobrData.WCenter = center->GetAsInteger(0);
+        copy->FIsobrData.WWidth = width->GetAsInteger(0);
+        own.AddVariant(0x0028, 0x1050, copy->FIsobrData.WCenter);
+        own.AddVariant(0x0028, 0x1051, copy->FIsobrData.WWidth);
     }
     const TDicomAttribute *spacing = FindFrameFunction(own, 0x0028, 0x0030);
     const bool isCalibrated = copy->FScaleX != 1 || copy->FScaleY != 1;

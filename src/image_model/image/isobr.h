@@ -430,6 +430,7 @@ private:
     void CreateKinoFile(const QString &fileName = {});                // without a name a temporary one
     void ForEachKinoFrame(const std::function<void(TByteSpan)> &use); // the shown one stays
     void AttachKinoAVIFile(const QString &fileName);
+    void TakeKinoAVI(const QString &fileName, std::unique_ptr<ThxPlayVideo> video);
     ThxPlayVideo &KinoVideo();
     void ReadKinoAVIFrame(int frame);
     void WriteKinoAVI(TByteStream &stream);
@@ -448,6 +449,7 @@ private:
         std::vector<std::uint16_t> Values;
     };
     TVoiLut ReadVoiLut() const; // without values when there is none
+    TLUTData HeaderLut() const; // as ApplyVoiLutFromDicom takes it
 
     void ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame);
     void ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames, bool onlyFirstFrame);
@@ -468,6 +470,7 @@ private:
     void TakeDescription(TIsobr &source);
     void SetInstanceUID(const std::string &uid);
     void BecomeNewObject();
+    void KeepHeaderOfFrame(int frame);
     std::unique_ptr<TDicomDataset> MakeDicomObject();
     void AddDicomFrames(TDicomDataset &object);
     const std::string &ChangedPixelsUID(); // empty while the pixels are those that the data set names

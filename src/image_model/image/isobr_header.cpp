@@ -99,6 +99,20 @@ void ReadGeometry(const TDicomAttributes &attributes, TDicomHeaderData &header)
     header.SliceThickness = attributes.GetFloat(0x0018, 0x0050);
 }
 
+// Empty for a table that tells nothing apart.
+TLUTData LevelsOf(const std::vector<std::uint16_t> &values)
+{
+    if (values.empty())
+        return {};
+    const auto [smallest, largest] = std::ranges::minmax(values);
+    if (smallest >= largest)
+        return {};
+    TLUTData lut(values.size());
+    for (std::size_t i = 0; i < lut.size(); ++i)
+        lut[i] = static_cast<std::uint8_t>((values[i] - smallest) * 255 / (largest - smallest));
+    return lut;
+}
+
 } // namespace
 
 void TIsobr::FillHeaderDataFromDicom()
@@ -148,17 +162,17 @@ void TIsobr::ApplyVoiLutFromDicom(int &windowWidth, int &windowCenter)
     const std::scoped_lock lock(FLock);
     FLut.clear();
     const TVoiLut table = ReadVoiLut();
-    if (table.Values.empty())
+    TLUTData lut = LevelsOf(table.Values);
+    if (lut.empty())
         return;
-    const auto [smallest, largest] = std::ranges::minmax(table.Values);
-    if (smallest >= largest)
-        return;
-    TLUTData lut(table.Values.size());
-    for (std::size_t i = 0; i < lut.size(); ++i)
-        lut[i] = static_cast<std::uint8_t>((table.Values[i] - smallest) * 255 / (largest - smallest));
     windowWidth = table.Entries;
     windowCenter = table.First + table.Entries / 2;
     SetLut(std::move(lut));
+}
+
+TLUTData TIsobr::HeaderLut() const
+{
+    return LevelsOf(ReadVoiLut().Values);
 }
 
 TIsobr::TVoiLut TIsobr::ReadVoiLut() const

@@ -1,9 +1,11 @@
 #include "image_model/image/isobr.h"
 
+#include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr_list.h"
 #include "imaging/film/play_video.h"
 #include "platform/files/byte_stream.h"
 #include "platform/files/temp_folder.h"
+#include "platform/rounding.h"
 #include "platform/system_error.h"
 
 #include <QFile>
@@ -17,6 +19,53 @@ QString MakeTempKinoFileName(const char *extension)
 {
     static std::atomic<int> number = 0;
     return TempFolder() + "/" + QString::number(++number) + extension;
+}
+
+// What a stored grey value stands for.
+struct TGreyUnits {
+    bool IsUnsigned;
+    double Slope;
+    int Intercept;
+    bool operator==(const TGreyUnits &) const = default;
+};
+
+TGreyUnits UnitsOf(const TIsobr &image)
+{
+    const TDicomHeaderData &header = image.DicomHeaderData();
+    return {header.PixelRepresentation, header.RescaleSlope, image.RescaleIntercept()};
+}
+
+// Slices of one series can have a scale each, as those of PET do. The coarsest takes all values.
+TGreyUnits CommonUnits(const std::vector<IIsobr> &images)
+{
+    TGreyUnits units = UnitsOf(*images.front());
+    for (const IIsobr &image : images) {
+        const TGreyUnits own = UnitsOf(*image);
+        units.IsUnsigned = units.IsUnsigned && own.IsUnsigned;
+        units.Slope = std::max(units.Slope, own.Slope);
+        units.Intercept = std::min(units.Intercept, own.Intercept);
+    }
+    return units;
+}
+
+template <class T>
+void ConvertValues(std::span<T> values, const TGreyUnits &from, const TGreyUnits &to)
+{
+    const double lowest = to.IsUnsigned ? 0 : -32768, highest = lowest + 65535;
+    for (T &value : values)
+        value = static_cast<T>(RoundTo(
+            std::clamp((from.Slope * value + from.Intercept - to.Intercept) / to.Slope, lowest, highest)));
+}
+
+TByteBuffer PixelsInUnits(TIsobr &image, const TGreyUnits &units)
+{
+    TByteBuffer bits = TByteBuffer::CopyOf({image.BitsPtr(), static_cast<std::size_t>(image.SizeIsobr())});
+    const TGreyUnits own = UnitsOf(image);
+    if (own.IsUnsigned)
+        ConvertValues(std::span(reinterpret_cast<std::uint16_t *>(bits.Data()), bits.Size() / 2), own, units);
+    else
+        ConvertValues(std::span(reinterpret_cast<std::int16_t *>(bits.Data()), bits.Size() / 2), own, units);
+    return bits;
 }
 
 } // namespace
@@ -92,12 +141,18 @@ void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
     if (images.Count() == 0)
         return;
     TIsobr &first = *images.Items(0);
+    std::vector<IIsobr> frames = images.Images();
+    std::erase_if(frames, [&first](const IIsobr &image) {
+        return image->Width() != first.Width() || image->Height() != first.Height()
+               || image->BitCount() != first.BitCount();
+    });
     if (!CreateIsobrBuffer(first.Width(), first.Height(), first.BitCount(), first.FDIB.Grey16))
         return;
     FDIB.Colors = first.FDIB.Colors;
-    FDicomHeaderData.PixelRepresentation = first.FDicomHeaderData.PixelRepresentation;
-    FDicomHeaderData.RescaleSlope = first.FDicomHeaderData.RescaleSlope;
-    FIsobrData.RescaleIntercept = first.FIsobrData.RescaleIntercept;
+    const TGreyUnits units = IsGrey16() ? CommonUnits(frames) : UnitsOf(first);
+    FDicomHeaderData.PixelRepresentation = units.IsUnsigned;
+    FDicomHeaderData.RescaleSlope = units.Slope;
+    FIsobrData.RescaleIntercept = units.Intercept;
     FIsobrData.TipPalette = first.FIsobrData.TipPalette;
     FIsobrData.WWidth = first.FIsobrData.WWidth;
     FIsobrData.WCenter = first.FIsobrData.WCenter;
@@ -106,17 +161,23 @@ void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
 
     CreateKinoFile();
     FKinoFrameRate = 12;
-    for (int i = 0; i < images.Count(); ++i) {
-        TIsobr &image = *images.Items(i);
-        const TImgRef reference(image);
-        if (image.Width() != Width() || image.Height() != Height() || image.BitCount() != BitCount()
-            || !image.BitsPtr())
+    for (const IIsobr &image : frames) {
+        const TImgRef reference(*image);
+        if (!image->BitsPtr())
             continue;
-        FKinoArhiveStream->Write(image.BitsPtr(), static_cast<std::size_t>(SizeIsobr()));
+        if (IsGrey16() && UnitsOf(*image) != units)
+            FKinoArhiveStream->Write(PixelsInUnits(*image, units).Data(), FDIB.Bits.Size());
+        else
+            FKinoArhiveStream->Write(image->BitsPtr(), FDIB.Bits.Size());
         ++FKinoFrameCount;
     }
     FKinoArhiveStream->Flush();
     MoveImageFrameFromKino(0);
+    if (units != UnitsOf(first)) {
+        const TValueRange range = PixelRange({BitsPtr(), PixelFormat(), Width(), Height()});
+        FIsobrData.Pmin = range.Min;
+        FIsobrData.Pmax = range.Max;
+    }
 }
 
 void TIsobr::MoveKinoFile(const QString &fileName)
