@@ -5,11 +5,18 @@
 #include <QTemporaryDir>
 
 #include <array>
+#include <atomic>
 #include <ctime>
+#include <future>
 #include <thread>
 #include <vector>
 
+#include <dlfcn.h>
+#include <netdb.h>
+
 namespace {
+
+std::atomic<bool> NameServerAnswers = false;
 
 std::vector<std::uint8_t> Pattern(std::size_t size)
 {
@@ -25,6 +32,17 @@ std::int64_t ProcessorMilliseconds()
 }
 
 } // namespace
+
+// In place of the system's own, which asks a name server that is out of reach for long.
+extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *hints, addrinfo **found)
+{
+    if (name && std::string_view(name) == "silent.name.server") {
+        NameServerAnswers.wait(false);
+        return EAI_AGAIN;
+    }
+    static const auto system = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    return system(name, service, hints, found);
+}
 
 TEST(Socket, ErrorTexts)
 {
@@ -116,6 +134,20 @@ TEST(Socket, InterruptEndsConnecting)
     connecting.join();
     EXPECT_EQ(clients.back().LastCommandStatus(), wsInterrupted);
     EXPECT_FALSE(clients.back().ValidSocket());
+}
+
+TEST(Socket, InterruptEndsLookingForAHost)
+{
+    TQWSock socket;
+    auto connected = std::async(
+        std::launch::async, [&] { return socket.Connect({.Port = 104, .ipAddress = "silent.name.server"}); });
+    EXPECT_EQ(connected.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    socket.Interrupt();
+    EXPECT_EQ(connected.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    NameServerAnswers = true;
+    NameServerAnswers.notify_all();
+    EXPECT_FALSE(connected.get());
+    EXPECT_EQ(socket.LastCommandStatus(), wsInterrupted);
 }
 
 TEST(Socket, ReadsTimeOutAndSeeThePeerClose)

@@ -1,7 +1,7 @@
 #include "network/socket/socket.h"
 
 #include "network/socket/deadline.h"
-#include "network/socket/host_text.h"
+#include "network/socket/host_address.h"
 #include "network/socket/socket_errors.h"
 
 #include <algorithm>
@@ -9,7 +9,6 @@
 #include <vector>
 
 #include <arpa/inet.h>
-#include <netdb.h>
 #include <netinet/tcp.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -30,22 +29,6 @@ std::string AddressText(const in_addr &address)
     char text[INET_ADDRSTRLEN] = "";
     inet_ntop(AF_INET, &address, text, sizeof text);
     return text;
-}
-
-bool ResolveHost(const std::string &host, in_addr &address)
-{
-    if (host.empty())
-        return false;
-    if (IsDottedNumber(host))
-        return inet_pton(AF_INET, NormalizeDottedNumber(host).c_str(), &address) == 1;
-    addrinfo hints{}, *found = nullptr;
-    hints.ai_family = AF_INET;
-    hints.ai_socktype = SOCK_STREAM;
-    if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0)
-        return false;
-    address = reinterpret_cast<const sockaddr_in *>(found->ai_addr)->sin_addr;
-    freeaddrinfo(found);
-    return true;
 }
 
 bool FillAddress(sockaddr_in &address, int port)
@@ -83,8 +66,10 @@ bool TQWSock::Connect(const TNewConnect &parameters)
     FLastStatus = 0;
     FBlocking = parameters.UseBlocking;
     FAddress = {};
-    if (!ResolveHost(parameters.ipAddress, FAddress.sin_addr))
-        return Fail(EFAULT);
+    const auto address = ResolveHost(parameters.ipAddress, FInterrupted);
+    if (!address)
+        return Fail(FInterrupted ? EINTR : EFAULT);
+    FAddress.sin_addr = *address;
     if (!FillAddress(FAddress, parameters.Port))
         return Fail(EADDRNOTAVAIL);
     if (!Open(parameters.UseUDP, parameters.UseNAGLE))
@@ -153,8 +138,12 @@ bool TQWSock::Listen(const TNewListen &parameters)
     FBlocking = parameters.UseBlocking;
     SockClientSetGlobal({}, 0);
     FAddress = {};
-    if (BindTo.size() >= ShortestAddress && !ResolveHost(BindTo, FAddress.sin_addr))
-        return Fail(EADDRNOTAVAIL);
+    if (BindTo.size() >= ShortestAddress) {
+        const auto address = ResolveHost(BindTo, FInterrupted);
+        if (!address)
+            return Fail(EADDRNOTAVAIL);
+        FAddress.sin_addr = *address;
+    }
     if (!FillAddress(FAddress, parameters.Port))
         return Fail(EADDRNOTAVAIL);
     if (!Open(parameters.UseUDP, parameters.UseNAGLE))
