@@ -3,6 +3,7 @@
 #include "image_model/formats/dicom_export.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/measuring_tools/text_label.h"
+#include "platform/errors.h"
 #include "platform/text/code_page.h"
 #include "support/dialog_answers.h"
 #include "support/files.h"
@@ -104,6 +105,10 @@ TEST_F(ImageExport, TheDiscWriterGetsAWholeFolderAndKeepsItToTheEnd)
     QFile::setPermissions(program, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     QDir().mkpath(folder);
     ASSERT_TRUE(QFile::copy(program, folder + "/of the last disc"));
+    QFile::rename(program, program + " later");
+    EXPECT_THROW(SaveImagesToCD(Panel(), DataModule.LexemIMG(), {}), EFileError);
+    EXPECT_TRUE(QFile::exists(folder + "/of the last disc")) << "without a writer nothing changes";
+    QFile::rename(program + " later", program);
 
     SaveImagesToCD(Panel(), DataModule.LexemIMG(), {});
     ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(told.filePath("told")); }, 30000));

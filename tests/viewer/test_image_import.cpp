@@ -109,6 +109,8 @@ TEST_F(ExchangeWindow, RetrievedStudiesCanBeLoadedAnew)
     MakeFile("1.2.3.2/b2.dcm", 2, 2);
     Frame().ReloadImages(false);
     EXPECT_EQ(Frame().Images().Count(), 3);
+    ImportDicomImagesFromDirectory(Frame(), Files.filePath("1.2.3.3/"));
+    EXPECT_EQ(Frame().Images().Count(), 4);
     ExpectEachUnderItsPatient();
 }
 

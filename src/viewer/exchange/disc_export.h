@@ -5,10 +5,8 @@
 class TPanelImage;
 class TLexemImages;
 class QByteArray;
-class QWidget;
 
-// Hands the images to the program that burns discs. Without one the user chooses a folder for
-// them, and burns it with whatever he has.
+// Hands the images to the program that burns discs; raises when there is none beside this one.
 void SaveImagesToCD(TPanelImage &panel, TLexemImages &lexems, const QByteArray &protocolDocument);
-void SaveImagesToCD(QWidget &opener, const std::vector<IIsobr> &images, TLexemImages &lexems,
+void SaveImagesToCD(const std::vector<IIsobr> &images, TLexemImages &lexems,
                     const QByteArray &protocolDocument);

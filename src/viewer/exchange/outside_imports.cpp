@@ -76,6 +76,12 @@ void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QString &path, c
     ImportImagesFromDicomFiles(frame, files);
 }
 
+void ImportDicomImagesFromDirectory(TframeAnalisIsobr &frame, const QString &path)
+{
+    if (!path.isEmpty())
+        ImportImagesFromDicomFiles(frame, ListFiles(path, "*.dcm"));
+}
+
 void ImportImagesICR(TframeAnalisIsobr &frame)
 {
     const QString folder = LocalPath(FrameSettings().PathImagesICR);

@@ -11,6 +11,7 @@ class TframeAnalisIsobr;
 void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QStringList &files);
 // Retrieved studies: each lies in a subfolder that has the UID's name.
 void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QString &path, const QStringList &studyUIDs);
+void ImportDicomImagesFromDirectory(TframeAnalisIsobr &frame, const QString &path); // its ".dcm" files
 
 // These delete a file when a window that edits has its image, and leave all others.
 void ImportImagesICR(TframeAnalisIsobr &frame); // what waits in the scanner's folder

@@ -110,7 +110,7 @@ void TfrmAnalisImageFlu::SaveCD()
     if (FProtocolList.size() == 1)
         document = FDataModule.GetProtocolExportWord(FProtocolList.front(),
                                                      PatientDataOf(images.front()->Protocol()));
-    SaveImagesToCD(*this, images, FDataModule.LexemIMG(), document);
+    SaveImagesToCD(images, FDataModule.LexemIMG(), document);
 }
 
 void TfrmAnalisImageFlu::SaveToAtlas()
