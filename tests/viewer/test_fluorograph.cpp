@@ -2,7 +2,9 @@
 
 #include "foundation/message_dialog.h"
 #include "foundation/settings_file.h"
+#include "platform/files/paths.h"
 #include "support/dialog_answers.h"
+#include "support/disc_writer.h"
 #include "support/input.h"
 #include "support/programs.h"
 #include "support/test_host.h"
@@ -10,10 +12,9 @@
 #include "viewer/panels/over_text.h"
 #include "viewer/print/print_form.h"
 
-#include <QFileDialog>
 #include <QLabel>
-#include <QLineEdit>
 #include <QPrinter>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -197,23 +198,18 @@ TEST_F(Fluorograph, SelectsAndWritesOnePatient)
     EXPECT_EQ(Studies(Panel(), true), std::set{second});
     Trigger("Отменить выделение");
 
-    const QTemporaryDir disc;
-    QString told;
-    WhenAsked([&](QWidget &dialog) {
-        WhenAsked([&](QWidget &message) {
-            told = dynamic_cast<TMessageForm &>(message).Message->text();
-            message.close();
-        });
-        dynamic_cast<QFileDialog &>(dialog).findChild<QLineEdit *>()->setText(disc.path());
-        QMetaObject::invokeMethod(&dialog, "accept");
-    });
+    const QTemporaryDir data;
+    qputenv(kProgramFolderVariable, QFile::encodeName(data.path()));
+    const auto restore = qScopeGuard([] { qunsetenv(kProgramFolderVariable); });
+    const TDiscWriter writer;
     Trigger("Запись на CD");
-    EXPECT_TRUE(told.contains(disc.path())) << told.toStdString();
-    const QByteArray listed = RunProgram("dcmdump", {disc.filePath("DICOMDIR"), "+P", "0004,1430"});
+    ASSERT_TRUE(writer.Burns());
+    const QByteArray listed = RunProgram("dcmdump", {writer.Disc() + "/DICOMDIR", "+P", "0004,1430"});
     EXPECT_EQ(listed.count("PATIENT"), 1);
     EXPECT_EQ(listed.count("IMAGE"), 2);
 
     Trigger("Выделить все");
+    QString told;
     WhenAsked([&](QWidget &message) {
         told = dynamic_cast<TMessageForm &>(message).Message->text();
         message.close();

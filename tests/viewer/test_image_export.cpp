@@ -6,6 +6,7 @@
 #include "platform/errors.h"
 #include "platform/text/code_page.h"
 #include "support/dialog_answers.h"
+#include "support/disc_writer.h"
 #include "support/files.h"
 #include "support/programs.h"
 #include "viewer/exchange/disc_export.h"
@@ -13,7 +14,6 @@
 #include "viewer/exchange/study_package_export.h"
 
 #include <QDirIterator>
-#include <QScopeGuard>
 
 namespace {
 
@@ -89,34 +89,20 @@ TEST_F(ImageExport, AnAnonymousPackageNamesNobody)
 // The program that burns the disc reads the folder on its own.
 TEST_F(ImageExport, TheDiscWriterGetsAWholeFolderAndKeepsItToTheEnd)
 {
-    const QTemporaryDir told;
-    const QString program = QCoreApplication::applicationDirPath() + "/hxDiskRecorder";
+    const TDiscWriter writer;
     const QString folder = Package.filePath("WriteCDImg");
-    {
-        QFile script(program);
-        ASSERT_TRUE(script.open(QIODevice::WriteOnly));
-        script.write(
-            QString("#!/bin/sh\n(echo \"$#\"; echo \"$1\"; ls \"$1\") > '%1/new'; mv '%1/new' '%1/told'\n"
-                    "while [ -e '%1' ]; do sleep 0.1; done\n")
-                .arg(told.path())
-                .toUtf8());
-    }
-    const auto remove = qScopeGuard([&] { QFile::remove(program); });
-    QFile::setPermissions(program, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     QDir().mkpath(folder);
-    ASSERT_TRUE(QFile::copy(program, folder + "/of the last disc"));
-    QFile::rename(program, program + " later");
+    ASSERT_TRUE(QFile::copy(writer.Program, folder + "/of the last disc"));
+    QFile::rename(writer.Program, writer.Program + " later");
     EXPECT_THROW(SaveImagesToCD(Panel(), DataModule.LexemIMG(), {}), EFileError);
     EXPECT_TRUE(QFile::exists(folder + "/of the last disc")) << "without a writer nothing changes";
-    QFile::rename(program + " later", program);
+    QFile::rename(writer.Program + " later", writer.Program);
 
     SaveImagesToCD(Panel(), DataModule.LexemIMG(), {});
-    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(told.filePath("told")); }, 30000));
-    const QStringList lines = QString::fromUtf8(FileBytes(told.filePath("told"))).split('\n');
-    EXPECT_EQ(lines.mid(0, 2), (QStringList{"1", folder}));
-    for (const char *name : {"Autorun.inf", "DICOMDIR", "Images.cds", "Protocols.cds", "kzImageViewer.exe"})
-        EXPECT_TRUE(lines.contains(name)) << name;
-    EXPECT_FALSE(lines.contains("of the last disc"));
+    ASSERT_TRUE(writer.Burns());
+    EXPECT_EQ(QDir(writer.Disc()).entryList(QDir::Files),
+              (QStringList{"Autorun.inf", "DICOMDIR", "Images.cds", "kzImageViewer.exe", "lex_img.cds",
+                           "Protocols.cds"}));
 
     QFile::remove(folder + "/DICOMDIR");
     QString message;
