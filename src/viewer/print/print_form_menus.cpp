@@ -58,8 +58,11 @@ void TfrmPrintIsobr::CreateSelectMenu()
                 static_cast<TShowInfoMode>(FActivePanel->ShowInfoMode() & ~(item | instead));
             ShowInfoMode(checked ? others | item : others);
         });
-        ConnectHandler(&ppmSelect, &QMenu::aboutToShow, action,
-                       [=, this] { action->setChecked(FActivePanel->ShowInfoMode() & item); });
+        ConnectHandler(&ppmSelect, &QMenu::aboutToShow, action, [=, this] {
+            const TShowInfoMode mode = FActivePanel->ShowInfoMode();
+            const bool isHidden = item == imDICOMText && mode & imText; // only one text is shown
+            action->setChecked(mode & item && !isHidden);
+        });
     };
     addInfo("Текст", imText, imDICOMText);
     addInfo("DICOM текст", imDICOMText, imText);
