@@ -183,12 +183,23 @@ TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShow
     return text;
 }
 
+void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const QString &text)
+{
+    canvas.setPen(Qt::black);
+    for (const QPoint side : {QPoint(-1, -1), {1, -1}, {-1, 1}})
+        DrawTextAt(canvas, x + side.x() * outline, y + side.y() * outline, text);
+    DrawShadowedText(canvas, x, y, outline, text);
+}
+
 namespace {
 
 class TOverTextDrawing {
 public:
-    TOverTextDrawing(QPainter &canvas, const TRectF &rect)
-        : Shadow(std::max(canvas.pen().width(), 1)), FCanvas(canvas), FRect(rect)
+    TOverTextDrawing(QPainter &canvas, const TRectF &rect, bool onPaper)
+        : Shadow(std::max(canvas.pen().width(), 1)),
+          FCanvas(canvas),
+          FRect(rect),
+          FDrawText(onPaper ? DrawOutlinedText : DrawShadowedText)
     {
     }
 
@@ -198,7 +209,7 @@ public:
         return static_cast<float>(FCanvas.fontMetrics().horizontalAdvance(line));
     }
 
-    void Draw(float x, float y, const QString &line) { DrawShadowedText(FCanvas, x, y, Shadow, line); }
+    void Draw(float x, float y, const QString &line) { FDrawText(FCanvas, x, y, Shadow, line); }
     // Returns where the line ends.
     float DrawLeft(const QString &line, float y)
     {
@@ -234,14 +245,15 @@ public:
 private:
     QPainter &FCanvas;
     const TRectF &FRect;
+    decltype(&DrawShadowedText) const FDrawText;
 };
 
 } // namespace
 
 void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText &text,
-                  float leftBottomOffset, float rightBottomOffset, TRectF &limits)
+                  float leftBottomOffset, float rightBottomOffset, TRectF &limits, bool onPaper)
 {
-    TOverTextDrawing drawing(canvas, rect);
+    TOverTextDrawing drawing(canvas, rect, onPaper);
     const auto shadow = static_cast<float>(drawing.Shadow);
     const float topHeight = drawing.LineHeight(), middle = rect.Left + rect.Width() / 2;
     float belowName = rect.Top; // below the lines that reach the middle

@@ -29,7 +29,10 @@ QString KnownDateText(TDateTime value, QStringView format);
 TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShowInfoMode mode,
                                TPrintDest dest, IAnalisImageForm &form);
 
+// White letters with black all around, which can be read on white paper too.
+void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const QString &text);
+
 // The offsets keep the lower corners free. The limits shrink to what the texts leave free,
-// for the scale rulers. Shadows are as wide as the canvas's pen.
+// for the scale rulers. Shadows are as wide as the canvas's pen, or outlines for paper.
 void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText &text,
-                  float leftBottomOffset, float rightBottomOffset, TRectF &limits);
+                  float leftBottomOffset, float rightBottomOffset, TRectF &limits, bool onPaper = false);

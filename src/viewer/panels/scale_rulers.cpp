@@ -4,6 +4,7 @@
 #include "platform/canvas.h"
 #include "platform/rounding.h"
 #include "platform/text/locale_text.h"
+#include "viewer/panels/over_text.h"
 
 #include <QFontMetrics>
 #include <QPainter>
@@ -53,7 +54,7 @@ QString LengthText(const TSpan &span, double units)
 } // namespace
 
 void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, const TRectF &limits,
-                     double unitsX, double unitsY)
+                     double unitsX, double unitsY, bool onPaper)
 {
     const int pen = std::max(canvas.pen().width(), 1);
     const double right = area.Right - pen, bottom = area.Bottom - pen;
@@ -81,13 +82,14 @@ void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, 
     }
 
     const QFontMetrics metrics = canvas.fontMetrics();
+    const auto drawText = onPaper ? DrawOutlinedText : DrawShadowedText;
     if (y.Length() > 0) {
         const QString text = LengthText(y, unitsY);
-        DrawShadowedText(canvas, right - metrics.horizontalAdvance(text) - 11 * pen, y.From, pen, text);
+        drawText(canvas, right - metrics.horizontalAdvance(text) - 11 * pen, y.From, pen, text);
     }
     if (x.Length() > 0) {
         const QString text = LengthText(x, unitsX);
         const int width = metrics.horizontalAdvance(text);
-        DrawShadowedText(canvas, x.To - width - 2 * pen, bottom - metrics.height() - 7 * pen, pen, text);
+        drawText(canvas, x.To - width - 2 * pen, bottom - metrics.height() - 7 * pen, pen, text);
     }
 }

@@ -9,4 +9,4 @@ class QPainter;
 // texts leave free. unitsX and unitsY are lengths per canvas pixel. All sizes follow the
 // width of the canvas's pen.
 void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, const TRectF &limits,
-                     double unitsX, double unitsY);
+                     double unitsX, double unitsY, bool onPaper = false);

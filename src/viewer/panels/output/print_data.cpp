@@ -147,7 +147,8 @@ void TPrintDataItem::PrintImageOverlay(QPainter &canvas) const
     if (ShowInfoMode & (imText | imDICOMText) && 5 * metrics.height() < DestRectClient.Height()
         && 15 * metrics.horizontalAdvance('0') < DestRectClient.Width()) {
         const float left = limits.Left;
-        DrawOverText(canvas, DestRectClient, ImageViewOverText, DestRectRefImage.Height(), 0, limits);
+        DrawOverText(canvas, DestRectClient, ImageViewOverText, DestRectRefImage.Height(), 0, limits,
+                     PrintDest == pdPaper);
         if (RefImage)
             limits.Left = left;
     }
@@ -188,7 +189,7 @@ void TPrintDataItem::PrintMeasurements(QPainter &canvas, const TRectF &limits) c
         {PositionInParent.X, PositionInParent.Y, static_cast<float>(Mx), static_cast<float>(My), inColor});
     takePen();
     DrawScaleRulers(canvas, Inset(DestRectClient, inColor ? 0 : 2 * PenWidth), dest, limits,
-                    image.ScaleX() / (zoom * Mx), image.ScaleY() / (zoom * My));
+                    image.ScaleX() / (zoom * Mx), image.ScaleY() / (zoom * My), PrintDest == pdPaper);
 
     const TOverlayCanvas target(
         canvas, {TImageView::GetImageCanvasPos(ImageViewArea.ImageViewPos, zoom), zoom},
