@@ -51,6 +51,21 @@ TEST_F(DatasetFiles, ReadsBareDataSetsInEverySyntax)
     }
 }
 
+TEST_F(DatasetFiles, ReadsMetaInformationWithoutVRs)
+{
+    using namespace std::string_literals;
+    const std::string file = std::string(128, '\0') + "DICM"
+                             + "\x02\x00\x00\x00\x04\x00\x00\x00\x1A\x00\x00\x00"s
+                             + "\x02\x00\x10\x00\x12\x00\x00\x00"
+                               "1.2.840.10008.1.2\0"s
+                             + "\x10\x00\x10\x00\x08\x00\x00\x00"
+                               "Doe^Jane"s;
+    TMemoryStream stream(TBytes(file.begin(), file.end()));
+    TDicomDataset object;
+    object.LoadFromStream(stream, false);
+    EXPECT_EQ(object.PatientName(), "Doe^Jane");
+}
+
 TEST_F(DatasetFiles, RefusesWhatIsNoDicomFile)
 {
     TDicomDataset object;

@@ -193,8 +193,8 @@ TEST(ElementReader, DatesItCannotReadAreNone)
 
 TEST(ElementReader, SplitsTexts)
 {
-    const auto values = [](const std::string &text) {
-        const TList list = Read(Element("\x08\x00\x08\x00", "CS", text), tsExplicitLittle);
+    const auto values = [](const std::string &text, const char *vr = "CS") {
+        const TList list = Read(Element("\x08\x00\x08\x00", vr, text), tsExplicitLittle);
         std::vector<std::string> result;
         for (int i = 0; i < list->GetItem(0x0008, 0x0008)->GetCount(); ++i)
             result.push_back(list->GetItem(0x0008, 0x0008)->GetAsString(i));
@@ -205,6 +205,8 @@ TEST(ElementReader, SplitsTexts)
     EXPECT_EQ(values("A\\\\B"), (std::vector{"A"s, "\\B"s}));
     EXPECT_EQ(values("\\A"), std::vector{"\\A"s});
     EXPECT_EQ(values("AB\0\0"s), std::vector{"AB"s});
+    for (const char *vr : {"ST", "LT"})
+        EXPECT_EQ(values("1\\2 \\", vr), std::vector{"1\\2 \\"s}) << vr;
 }
 
 // The content of UN is implicit little endian, whatever surrounds it.

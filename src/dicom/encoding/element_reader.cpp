@@ -166,7 +166,9 @@ bool TDicomAttribute::readVRHeader(TDicomStream &stream, std::uint32_t &length)
         return false; // items and delimiters have a length, but no value of their own
 
     std::uint8_t vr = ImpliedVR(*FDict, Tag(), stream);
-    if (HasImplicitVR(stream.TransferSyntax, FGroup)) {
+    // Some programs leave the letters out of the meta information too.
+    const bool lacksVR = FGroup == 0x0002 && head[5] < 'A';
+    if (lacksVR || HasImplicitVR(stream.TransferSyntax, FGroup)) {
         length = number32(4);
     } else {
         const std::string_view letters(reinterpret_cast<const char *>(head + 4), sizeof FWireVR);
@@ -282,7 +284,10 @@ void TDicomAttribute::ReadText(std::string_view bytes)
         FValues = SplitValues(text, '\\', [](auto value) { return DicomStrToFloat(value); });
         break;
     default:
-        FValues = SplitValues(text, '\\', [](auto value) { return std::string(value); });
+        if (FVRCode == vrST || FVRCode == vrLT || FVRCode == vrUT) // a backslash in these is one
+            FValues = std::vector{std::string(text)};
+        else
+            FValues = SplitValues(text, '\\', [](auto value) { return std::string(value); });
         if (bytes.size() - text.size() <= 1) // padding; more zeros may be binary data of another maker
             return;
     }
