@@ -171,7 +171,15 @@ bool TDicomDataset::LoadFromStream(TByteStream &stream, bool keepStream, bool lo
 void TDicomDataset::ReadPart10(TByteStream &stream, bool keepStream, bool loadFrameInThread)
 {
     const std::int64_t dataStart = FInfoAttributes->ReadHeader(stream);
-    FAttributes->ReadData(dataStart, stream, SyntaxOf(*FInfoAttributes), keepStream, loadFrameInThread);
+    int syntax = SyntaxOf(*FInfoAttributes);
+    stream.SetPosition(dataStart);
+    // Programs that convert a file may forget to say so.
+    if ((syntax == tsImplicitLittle || syntax == tsExplicitLittle)
+        && stream.BytesLeft() >= ItemHeaderLength) {
+        syntax = LikelySyntaxes(stream).front();
+        FInfoAttributes->AddVariant(0x0002, 0x0010, DicomUIDRegistry().AsString(syntax));
+    }
+    FAttributes->ReadData(dataStart, stream, syntax, keepStream, loadFrameInThread);
 }
 
 void TDicomDataset::ReadBareDataSet(TByteStream &stream, bool keepStream, bool loadFrameInThread)

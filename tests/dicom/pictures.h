@@ -91,3 +91,13 @@ inline TDicomSaveOptions InSyntax(int syntax)
     options.TransferSyntax = syntax;
     return options;
 }
+
+// A file whose meta information names the other of the two usual syntaxes.
+inline void WriteMisnamed(TByteStream &stream, TDicomDataset &object, int syntax)
+{
+    object.BuildInfoAttributes(syntax == tsImplicitLittle ? tsExplicitLittle : tsImplicitLittle);
+    const std::string start = std::string(128, '\0') + "DICM";
+    stream.Write(start.data(), start.size());
+    object.InfoAttributes().Write(stream, tsExplicitLittle);
+    object.Attributes().Write(stream, syntax);
+}

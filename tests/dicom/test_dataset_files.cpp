@@ -3,6 +3,7 @@
 #include "support/files.h"
 #include "support/programs.h"
 
+#include "dicom/uid_registry.h"
 #include "imaging/dicom_image.h"
 #include "platform/errors.h"
 
@@ -64,6 +65,21 @@ TEST_F(DatasetFiles, ReadsMetaInformationWithoutVRs)
     TDicomDataset object;
     object.LoadFromStream(stream, false);
     EXPECT_EQ(object.PatientName(), "Doe^Jane");
+}
+
+TEST_F(DatasetFiles, ReadsDataSetsThatAreNotInTheSyntaxTheyName)
+{
+    TDicomDataset object;
+    MakePicture(object, {"Grey16", "MONOCHROME2", 1, 16, 12}, 1);
+    for (const int syntax : {int{tsImplicitLittle}, int{tsExplicitLittle}}) {
+        TMemoryStream stream;
+        WriteMisnamed(stream, object, syntax);
+        TDicomDataset loaded;
+        loaded.LoadFromStream(stream, false);
+        EXPECT_EQ(loaded.PatientName(), "Test^Picture");
+        EXPECT_EQ(StoredFrames(loaded), StoredFrames(object));
+        EXPECT_EQ(loaded.InfoAttributes().GetString(0x0002, 0x0010), DicomUIDRegistry().AsString(syntax));
+    }
 }
 
 TEST_F(DatasetFiles, RefusesWhatIsNoDicomFile)

@@ -93,6 +93,23 @@ TEST(SentImages, WhatNoCompressionHoldsGoesOutPlain)
     EXPECT_EQ(StoredFrames(*server.Received()), StoredFrames(*picture));
 }
 
+TEST(SentImages, FilesThatNameAnotherSyntaxArriveWhole)
+{
+    const QTemporaryDir folder;
+    const auto picture = Picture(1);
+    const TStoreScp server({"+xi"});
+    const auto connection = server.Connection();
+    for (const int syntax : {int{tsImplicitLittle}, int{tsExplicitLittle}}) {
+        const QString name = folder.filePath(QString::number(syntax));
+        {
+            TFileStream file(name, TFileMode::Create);
+            WriteMisnamed(file, *picture, syntax);
+        }
+        ASSERT_TRUE(connection->C_STORAGE(name));
+        EXPECT_EQ(Samples(*server.Received()), Samples(*picture));
+    }
+}
+
 TEST(SentImages, FilesThatWereCutOffAreRefused)
 {
     const QTemporaryDir folder;

@@ -50,12 +50,12 @@ TSOPIdentity SOPIdentityOf(const TDicomAttributes &dataset)
 
 TDicomFileSource::TDicomFileSource(const QString &fileName) : FFile(fileName, TFileMode::OpenRead)
 {
-    if (FindMetaInformation(FFile)) {
-        TDicomAttributes info;
-        FDataStart = info.ReadHeader(FFile);
-        FSyntax = SyntaxOf(info);
-    }
     FDataset.LoadFromStream(FFile, true);
+    FFile.SetPosition(0);
+    if (FindMetaInformation(FFile)) {
+        FDataStart = TDicomAttributes().ReadHeader(FFile);
+        FSyntax = SyntaxOf(FDataset.InfoAttributes()); // the true one, which the file may not name
+    }
     const TDicomAttribute *pixels = FDataset.Attributes().GetItem(0x7FE0, 0x0010);
     if (pixels && pixels->IsCutOff)
         throw TObjectError(CutOffText);
