@@ -2,6 +2,8 @@
 #include "image_model/geometry/patient_space.h"
 #include "image_model/geometry/vector3d.h"
 #include "image_model/image/image_routines.h"
+#include "measure/measuring_tools/distance_line.h"
+#include "measure/overlays/line_overlays.h"
 #include "support/study_images.h"
 
 #include <algorithm>
@@ -226,6 +228,44 @@ TEST_F(MPRVolume, GivesEachCopyAnIdentityOfItsOwn)
     EXPECT_EQ(first->SeriesUID(), "1.2.3.9");
     EXPECT_EQ(first->DicomHeaderData().RefSOPInstanceUID, volume->RefImageVolume()->SOPInstanceUID());
     EXPECT_EQ(PixelsOf(*first), PixelsOf(*picture));
+}
+
+TEST_F(MPRVolume, KeepsMeasurementsAtTheirPlane)
+{
+    const auto picture = MakePicture(MakeVolume({}));
+    const auto drawn = [](TIsobr &image) {
+        return std::array{image.MeasuringToolList().Count(), image.IsmerLineList().Count(),
+                          image.OverlayList().Count()};
+    };
+    const std::array everything{1, 1, 1}, nothing{0, 0, 0};
+    const ThxDirectionCos across{1, 0, 0, 0, 1, 0}, turned{1, 0, 0, 0, 0, 1};
+    const auto show = [&](const ThxPoint3D &origin, const ThxDirectionCos &direction) {
+        ASSERT_TRUE(picture->CreateSlice({origin, direction, 30, 20, 1, 1}, 1));
+    };
+    show({0, 0, 5.25F}, across);
+    picture->MeasuringToolList().Add(std::make_unique<ThxMeasuringLine>());
+    picture->AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{1, 2}, TPoint{3, 4}, 1));
+    picture->ADDOverlay(std::make_shared<TkivIsmerLine>());
+
+    const struct {
+        ThxPoint3D Origin;
+        ThxDirectionCos Direction;
+        bool HasDrawings;
+    } places[] = {{{0, 0, 6}, across, false},     {{0, 0, 5}, across, true},    {{0, 0, 4.6F}, across, false},
+                  {{0, 0, 5.25F}, turned, false}, {{0, 4, 5}, across, false},   {{0, 0, 5.25F}, across, true},
+                  {{0, 0, 5.6F}, across, true},   {{0, 0, 5.9F}, across, false}};
+    for (const auto &[origin, direction, hasDrawings] : places) {
+        show(origin, direction);
+        EXPECT_EQ(drawn(*picture), hasDrawings ? everything : nothing) << origin.Y << ' ' << origin.Z;
+        EXPECT_EQ(drawn(*picture->CloneIsobr()), drawn(*picture));
+    }
+
+    // Each plane has its own.
+    picture->AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{1, 2}, TPoint{3, 4}, 1));
+    show({0, 0, 5}, across);
+    EXPECT_EQ(drawn(*picture), everything);
+    show({0, 0, 6}, across);
+    EXPECT_EQ(drawn(*picture), (std::array{0, 1, 0}));
 }
 
 TEST_F(MPRVolume, NeedsSlicesAtTwoPlaces)

@@ -79,6 +79,33 @@ const TMadeTool MadeTools[] = {
      true},
 };
 
+// On pixels of 0.5 by 1 mm.
+const TMadeTool MadeOnTallPixels[] = {
+    {TSimpleAngle::ID, {{60, 50}, {50, 50}, {60, 55}}, "45.0°"},
+    {TDoubleAngle::ID, {{50, 50}, {60, 50}, {70, 50}, {80, 55}}, "45.0°"},
+    {TCobAngle::ID, {{50, 50}, {60, 50}, {80, 55}, {70, 50}}, "45.0°"},
+    {TChaklinAngle::ID, {{50, 50}, {60, 50}, {80, 55}, {70, 50}}, "135.0°"},
+    {ThxMeasuringFoot::ID, {{50, 50}, {90, 70}, {50, 70}}, "90°|14мм"},    // 20, 20 and 0, 20 mm from P0
+    {TFergussonAngle::ID, ThreeSquares, "26.6°", true, murNewToolEndProc}, // 0, 40, then 20, 40 mm
+    {TAcetabularAngle::ID, {{100, 100}, {80, 90}, {200, 100}, {230, 100}}, "45°", true},
+    {TSharpAngle::ID, {{100, 100}, {90, 80}, {200, 100}, {230, 100}}, "76°", true},
+    {TVertebraOffset::ID,
+     {{80, 50}, {80, 90}, {60, 70}, {60, 100}, {100, 70}},
+     "Спондилолистез III степени",
+     true},
+    // A midline at 45 degrees, and everything else across it: twice 14.1 by 56.6 mm.
+    {TCardioToracIndex::ID,
+     {{100, 50}, {140, 70}, {100, 70}, {140, 50}, {80, 80}, {160, 40}},
+     "КТИ=0.5",
+     true},
+    {TCardioTimicoToracIndex::ID, {{50, 50}, {50, 70}, {50, 100}, {130, 100}}, "КТТИ=0.5", true},
+    {TIndexMura::ID, {{50, 50}, {50, 70}, {50, 100}, {130, 100}}, "ИМ=1", true},
+    {TBarnettNordenIndex::ID,
+     {{50, 50}, {50, 55}, {80, 50}, {80, 55}, {50, 60}, {90, 60}},
+     "Индекс Барнетт-Норден=0.5",
+     true},
+};
+
 class AnglesAndIndices : public MeasuringHand {
 protected:
     TPointsTool &DrawTool(const TMadeTool &made)
@@ -118,6 +145,33 @@ TEST_F(AnglesAndIndices, KeepTheirValuesWhenTheImageTurns)
             EXPECT_NE(tool.Points(), MadeTools[i].Points);
         }
     }
+}
+
+TEST_F(AnglesAndIndices, AreThoseInThePatient)
+{
+    Image.SetScaleX(0.5);
+    Image.SetScaleY(1);
+    for (const TMadeTool &made : MadeOnTallPixels)
+        EXPECT_EQ(PlainText(DrawTool(made)), made.Text) << made.ID;
+    Image.Rotate90(rtmRight);
+    for (int i = 0; i < Tools().Count(); ++i)
+        EXPECT_EQ(PlainText(dynamic_cast<TPointsTool &>(Tools().GetItem(i))), MadeOnTallPixels[i].Text);
+}
+
+TEST_F(AnglesAndIndices, PerpendicularsAreDrawnAsTheyAreInThePatient)
+{
+    Image.SetScaleX(0.5);
+    Image.SetScaleY(1);
+    // The base falls by 45 degrees; the foot is at 70, 60.
+    const TPointsTool &right = DrawByDrags(ThxAngle90::ID, {{50, 50}, {90, 70}, {50, 70}});
+    EXPECT_TRUE(right.PointInTool(Canvas({60, 65}), Area));
+    EXPECT_FALSE(right.PointInTool(Canvas({54, 62}), Area)); // on the way to a foot among pixels
+    Tools().Clear();
+
+    // From 70, 60 across to 30, 80.
+    const TPointsTool &cobb = DrawByDrags(TCobAngle::ID, {{50, 50}, {90, 70}, {50, 90}, {90, 110}});
+    EXPECT_EQ(Drag({50, 70}, {60, 80}), murToolChanged);
+    EXPECT_EQ(cobb.Points(), (std::vector<TPointF>{{60, 60}, {100, 80}, {60, 100}, {100, 120}}));
 }
 
 TEST_F(AnglesAndIndices, CobbsConstructionMovesByItsCentre)

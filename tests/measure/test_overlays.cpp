@@ -151,6 +151,25 @@ TEST_F(Overlays, ValuesAreThoseOfTheImage)
     EXPECT_TRUE(Texts()[3].endsWith("Sq: 0.5"));
 }
 
+TEST_F(Overlays, AnglesAreThoseInThePatient)
+{
+    TRecord record;
+    record.Add<std::uint16_t>(2);
+    record.Tag(3, 16).Line().Label().Tag(2, 9).Base().Point(3, 4).Point(23, 14).NoLabel();
+    // A point that is 0, 10 pixels from the start of a line along 2, 1.
+    record.Tag(7, 20).Base().Point(8, 4).Point(0, 20).Point(0, 0).Point(40, 20).Label();
+    Load(record.Stream.TakeBytes());
+    const QStringList square{"26.6°", "8.94 (90°)"}, tall{"45.0°", "7.07 (90°)"};
+    EXPECT_EQ(Texts(), square);
+    Image->SetScaleX(0.5);
+    Image->SetScaleY(1);
+    EXPECT_EQ(Texts(), tall);
+    Load(Save(*Image));
+    EXPECT_EQ(Texts(), tall);
+    Image->SetScaleX(1);
+    EXPECT_EQ(Texts(), square);
+}
+
 // Whatever the view: a mouse that comes with one single event leaves nothing behind.
 TEST_F(Overlays, StayWhereTheyAreDropped)
 {

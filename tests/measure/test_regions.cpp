@@ -221,6 +221,10 @@ TEST_F(Regions, NotesTellLengthAndAngle)
     EXPECT_DOUBLE_EQ(line->Length(), 50);
     EXPECT_DOUBLE_EQ(TIsmerUgol({5, 5}, {105, 5}, {5, 105}, 1).Ugol(), 90);
     EXPECT_EQ(TIsmerUgol({5, 5}, {5, 5}, {5, 105}, 1).Ugol(), 0);
+    const auto angle = std::make_shared<TIsmerUgol>(TPoint{0, 0}, TPoint{20, 0}, TPoint{20, 10}, 2);
+    Image.AddNewIsmerUgol(angle);
+    Image.SetScaleY(1);
+    EXPECT_DOUBLE_EQ(angle->Ugol(), 45);
 }
 
 // The same item on the screen and, twice as large, on paper.

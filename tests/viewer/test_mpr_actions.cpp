@@ -1,3 +1,4 @@
+#include "measure/regions/ismer_lists.h"
 #include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/viewing_area.h"
@@ -28,8 +29,16 @@ TEST_F(MPRActions, PutAReconstructedSeriesIntoTheStudy)
     panels.GetPanelMPR(ptCoronary)->SetActive(true);
     const int loaded = Frame().Images().Count(), position = Panel().ScrollPos(),
               positions = Panel().ScrollBar().MaxActual() + 1;
+    panels.GetPanelMPR(ptCoronary)
+        ->Image()
+        ->AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{1, 2}, TPoint{30, 4}, 1));
     actions[actMPRSave].trigger();
     EXPECT_EQ(Frame().Images().Count(), loaded + positions);
+    std::vector<int> slicesWithLine;
+    for (const IIsobr &image : Frame().Images().Images())
+        if (image->IsmerLineList().Count() > 0)
+            slicesWithLine.push_back(image->DataID().NumberIsobr);
+    EXPECT_EQ(slicesWithLine, std::vector{position + 1});
     EXPECT_EQ(Panel().ScrollPos(), position);
 
     actions[actMPR].trigger();

@@ -7,6 +7,8 @@
 #include "image_model/image/study_item.h"
 #include "platform/rounding.h"
 
+#include <algorithm>
+#include <cmath>
 #include <initializer_list>
 #include <limits>
 #include <mutex>
@@ -38,6 +40,13 @@ int PixelsOf(float length)
 {
     const int whole = TruncTo(length);
     return length - static_cast<float>(whole) > GeometryEps ? whole + 1 : whole;
+}
+
+// In voxels; infinite when no point of the patient has the same pixel in both.
+double PlaneDistance(const ThxPlane3D &a, const ThxPlane3D &b)
+{
+    const TVector3D way = TVector3D(a.Origin) - TVector3D(b.Origin);
+    return a.DirCos.Equival(b.DirCos) ? std::sqrt(Dot(way, way)) : std::numeric_limits<double>::infinity();
 }
 
 } // namespace
@@ -117,7 +126,27 @@ bool ThxImageMPR::CreateSlice(const ThxPlane3D &plane, int number)
     ReplacePicture(width, height, std::move(bits));
     PixelsChanged();
     WritePlace(plane, number);
+    ChangeMeasurements(plane);
     return true;
+}
+
+void ThxImageMPR::ChangeMeasurements(const ThxPlane3D &plane)
+{
+    TDrawnOnPlane left{FMeasuredPlane, std::make_unique<TLoadedMeasurements>(*this)};
+    left.Measurements->TakeFromImage();
+    if (!left.Measurements->Empty())
+        FOtherPlanes.push_back(std::move(left));
+    FMeasuredPlane = plane;
+
+    // Planes that were dragged lie between the positions to which they scroll.
+    constexpr double reach = 0.5;
+    const auto distance = [&](const TDrawnOnPlane &other) { return PlaneDistance(other.Plane, plane); };
+    const auto nearest = std::ranges::min_element(FOtherPlanes, {}, distance);
+    if (nearest == FOtherPlanes.end() || distance(*nearest) > reach)
+        return;
+    FMeasuredPlane = nearest->Plane;
+    nearest->Measurements->MoveToImage();
+    FOtherPlanes.erase(nearest);
 }
 
 void ThxImageMPR::WritePlace(const ThxPlane3D &plane, int number)

@@ -1,9 +1,10 @@
 #pragma once
 
 #include "image_model/derived/mpr_volume.h"
+#include "image_model/formats/measurements.h"
 
-// A picture cut through a volume. It shows one plane after another and keeps its window,
-// palette and measurements meanwhile.
+// A picture cut through a volume. It shows one plane after another and keeps its window and
+// palette meanwhile. What users draw on it stays at the plane where they drew it.
 class ThxImageMPR : public TIsobr {
 public:
     // Black until the first CreateSlice; raises for sizes that no picture can have.
@@ -22,7 +23,16 @@ private:
     void WriteHeader(TMPRtype type);
     void WritePlace(const ThxPlane3D &plane, int number);
 
+    void ChangeMeasurements(const ThxPlane3D &plane);
+
+    struct TDrawnOnPlane {
+        ThxPlane3D Plane;
+        std::unique_ptr<TLoadedMeasurements> Measurements;
+    };
+
     const std::shared_ptr<ThxMPRVolume> FVolume;
+    ThxPlane3D FMeasuredPlane; // to which belongs what lies on the picture
+    std::vector<TDrawnOnPlane> FOtherPlanes;
 };
 
 const char *MPRSeriesName(TMPRtype type);

@@ -19,3 +19,18 @@ void TLoadedMeasurements::MoveToImage()
     image.IsmerLists().TakeItems(FLists);
     image.OverlayList().TakeItems(FOverlays);
 }
+
+void TLoadedMeasurements::TakeFromImage()
+{
+    TIsobr &image = FTools.Image();
+    FTools.TakeTools(image.MeasuringToolList());
+    FLists.TakeItems(image.IsmerLists());
+    FOverlays.TakeItems(image.OverlayList());
+}
+
+bool TLoadedMeasurements::Empty() const
+{
+    return FTools.Count() + FLists.Lines.Count() + FLists.Angles.Count() + FLists.Labels.Count()
+               + FLists.Regions.Count() + FOverlays.Count()
+           == 0;
+}

@@ -11,8 +11,8 @@
 void SaveMeasurements(TByteStream &stream, TIsobr &image);
 void SaveOverlays(TByteStream &stream, TIsobr &image);
 
-// Measurements on their way from a record into an image, which keeps its own until all of
-// the record is read.
+// Measurements that do not lie on their image now. On their way from a record they wait until
+// all of it is read; the image keeps its own meanwhile.
 class TLoadedMeasurements {
 public:
     explicit TLoadedMeasurements(TIsobr &image) : FTools(image), FLists(image), FOverlays(image) {}
@@ -23,7 +23,9 @@ public:
     }
     void LoadOverlays(TByteStream &stream) { LoadOverlayListFromStream(stream, FOverlays); }
     void LoadTools(TByteStream &stream) { FTools.LoadFromStream(stream); }
-    void MoveToImage();
+    void MoveToImage(); // in place of its own
+    void TakeFromImage();
+    bool Empty() const;
 
 private:
     ThxMeasuringToolList FTools;

@@ -11,9 +11,9 @@
 namespace {
 
 // The unit vector from p1 to p2; (1, 0) when they coincide.
-TDirection2D Direction(TPointF p1, TPointF p2)
+TDirection2D Direction(TPointF p1, TPointF p2, double aspect = 1)
 {
-    const double angle = std::atan2(double{p2.Y} - p1.Y, double{p2.X} - p1.X);
+    const double angle = std::atan2((double{p2.Y} - p1.Y) * aspect, double{p2.X} - p1.X);
     return {std::cos(angle), std::sin(angle)};
 }
 
@@ -135,9 +135,9 @@ TPointF MiddlePointF(TPointF a, TPointF b)
     return {(a.X + b.X) / 2, (a.Y + b.Y) / 2};
 }
 
-double Line2DDistance(TPointF a, TPointF b)
+double Line2DDistance(TPointF a, TPointF b, double aspect)
 {
-    return std::hypot(double{b.X} - a.X, double{b.Y} - a.Y);
+    return std::hypot(double{b.X} - a.X, (double{b.Y} - a.Y) * aspect);
 }
 
 float DistancePointF(TPointF a, TPointF b)
@@ -156,18 +156,19 @@ TPointF ExtendLinePoint(TPointF p1, TPointF p2, double distance)
     return MakePointF(p2.X + distance * d.Cos, p2.Y + distance * d.Sin);
 }
 
-TPointF ShiftPointPerpendicular(TPointF p1, TPointF p2, TPointF p3, double distance)
+TPointF ShiftPointPerpendicular(TPointF p1, TPointF p2, TPointF p3, double distance, double aspect)
 {
-    const TDirection2D d = Direction(p1, p2);
-    return MakePointF(p3.X - distance * d.Sin, p3.Y + distance * d.Cos);
+    const TDirection2D d = Direction(p1, p2, aspect);
+    return MakePointF(p3.X - distance * d.Sin, p3.Y + distance * d.Cos / aspect);
 }
 
-TPointF PointProjectionOnLine(TPointF p1, TPointF p2, TPointF point)
+TPointF PointProjectionOnLine(TPointF p1, TPointF p2, TPointF point, double aspect)
 {
-    const double dx = double{p2.X} - p1.X, dy = double{p2.Y} - p1.Y, n = dx * dx + dy * dy;
+    const double dx = double{p2.X} - p1.X, dy = double{p2.Y} - p1.Y;
+    const double across = dy * aspect * aspect, n = dx * dx + dy * across;
     if (n <= 0)
         return point;
-    const double along = (dx * (double{point.X} - p1.X) + dy * (double{point.Y} - p1.Y)) / n;
+    const double along = (dx * (double{point.X} - p1.X) + across * (double{point.Y} - p1.Y)) / n;
     return MakePointF(p1.X + dx * along, p1.Y + dy * along);
 }
 
@@ -185,13 +186,13 @@ bool LinesIntersection(TPointF p1, TPointF p2, TPointF p3, TPointF p4, TPointF &
     return true;
 }
 
-double AngleBetweenSegments(TPointF p1, TPointF p2, TPointF p3, TPointF p4)
+double AngleBetweenSegments(TPointF p1, TPointF p2, TPointF p3, TPointF p4, double aspect)
 {
-    const double lengths = Line2DDistance(p1, p2) * Line2DDistance(p3, p4);
+    const double lengths = Line2DDistance(p1, p2, aspect) * Line2DDistance(p3, p4, aspect);
     if (lengths <= GeometryEps)
         return 0;
-    const double dot =
-        (double{p2.X} - p1.X) * (double{p4.X} - p3.X) + (double{p2.Y} - p1.Y) * (double{p4.Y} - p3.Y);
+    const double dot = (double{p2.X} - p1.X) * (double{p4.X} - p3.X)
+                       + (double{p2.Y} - p1.Y) * aspect * ((double{p4.Y} - p3.Y) * aspect);
     // Rounding can put the cosine of parallel segments just outside its range.
     return std::acos(std::clamp(dot / lengths, -1.0, 1.0)) * 180 / std::numbers::pi;
 }

@@ -51,19 +51,21 @@ bool Line2DCrossesRectEdges(const ThxLine2D &line, const TRectF &rect);
 bool LineIntersectsRect(const ThxLine2D &line, const TRectF &rect);
 
 TPointF MiddlePointF(TPointF a, TPointF b);
-double Line2DDistance(TPointF a, TPointF b);
+// The aspect is the height of a pixel by its width. With it, points are pixels of an image, and
+// lengths (in pixel widths) and angles are those in the patient.
+double Line2DDistance(TPointF a, TPointF b, double aspect = 1);
 float DistancePointF(TPointF a, TPointF b);
 // Angles in radians count upward on a canvas whose y grows downward.
 TPointF PolarPoint(TPointF point, double distance, double angle);
 // The point that lies distance beyond p2 on the line from p1.
 TPointF ExtendLinePoint(TPointF p1, TPointF p2, double distance);
 // p3 moved by distance at a right angle to the line from p1 to p2.
-TPointF ShiftPointPerpendicular(TPointF p1, TPointF p2, TPointF p3, double distance);
+TPointF ShiftPointPerpendicular(TPointF p1, TPointF p2, TPointF p3, double distance, double aspect = 1);
 // The foot of the perpendicular on the line p1 p2; point itself when they coincide.
-TPointF PointProjectionOnLine(TPointF p1, TPointF p2, TPointF point);
+TPointF PointProjectionOnLine(TPointF p1, TPointF p2, TPointF point, double aspect = 1);
 // False, and (0, 0), for parallel lines.
 bool LinesIntersection(TPointF p1, TPointF p2, TPointF p3, TPointF p4, TPointF &result);
 // Degrees between the vectors p1 p2 and p3 p4; 0 when one has no length.
-double AngleBetweenSegments(TPointF p1, TPointF p2, TPointF p3, TPointF p4);
+double AngleBetweenSegments(TPointF p1, TPointF p2, TPointF p3, TPointF p4, double aspect = 1);
 // Within 5 pixels of the segment p1 p2.
 bool PointNearSegment(TPoint point, TPointF p1, TPointF p2);

@@ -22,7 +22,7 @@ double ArmDirection(TPointF vertex, TPointF end)
 
 double TSimpleAngle::GetAngle() const
 {
-    return AngleBetweenSegments(FP[0], FP[1], FP[2], FP[1]);
+    return AngleBetweenSegments(FP[0], FP[1], FP[2], FP[1], PixelAspect());
 }
 
 QStringList TSimpleAngle::GetLabelText(int, const TMeasuringScale &)
@@ -73,7 +73,7 @@ void TSimpleAngle::UpdateLabelAfterChange(TToolChange change, int index, TPointF
 
 double TDoubleAngle::GetAngle() const
 {
-    return AngleBetweenSegments(FP[0], FP[1], FP[2], FP[3]);
+    return AngleBetweenSegments(FP[0], FP[1], FP[2], FP[3], PixelAspect());
 }
 
 std::vector<TToolLine> TDoubleAngle::Lines(int pointCount, const TMeasuringScale &) const
@@ -136,11 +136,11 @@ TCobAngle::TConstruction TCobAngle::Construction() const
 {
     TConstruction c;
     c.PC11 = MiddlePointF(FP[0], FP[1]);
-    const TPointF beside = ShiftPointPerpendicular(FP[0], FP[1], c.PC11, 50);
+    const TPointF beside = ShiftPointPerpendicular(FP[0], FP[1], c.PC11, 50, PixelAspect());
     if (!LinesIntersection(c.PC11, beside, FP[2], FP[3], c.PC12))
         c.PC12 = c.PC11;
     c.Center = MiddlePointF(c.PC11, c.PC12);
-    c.PC21 = PointProjectionOnLine(FP[2], FP[3], c.Center);
+    c.PC21 = PointProjectionOnLine(FP[2], FP[3], c.Center, PixelAspect());
     if (!LinesIntersection(FP[0], FP[1], c.PC21, c.Center, c.PC22))
         c.PC22 = c.PC21;
     return c;
@@ -202,7 +202,7 @@ std::vector<TToolLine> ThxAngle90::Lines(int pointCount, const TMeasuringScale &
 {
     std::vector<TToolLine> lines = {{FP[0], FP[1]}};
     if (pointCount > 2)
-        lines.push_back({PointProjectionOnLine(FP[0], FP[1], FP[2]), FP[2]});
+        lines.push_back({PointProjectionOnLine(FP[0], FP[1], FP[2], PixelAspect()), FP[2]});
     return lines;
 }
 
@@ -210,13 +210,13 @@ void ThxAngle90::DrawPoints(const TToolCanvas &canvas, int pointCount) const
 {
     ThxCustomMeasuringMultiLine::DrawPoints(canvas, pointCount);
     if (pointCount > 2)
-        canvas.SquareMark(PointProjectionOnLine(FP[0], FP[1], FP[2]));
+        canvas.SquareMark(PointProjectionOnLine(FP[0], FP[1], FP[2], PixelAspect()));
 }
 
 QStringList ThxMeasuringFoot::GetLabelText(int, const TMeasuringScale &scale)
 {
-    const TPointF foot = PointProjectionOnLine(FP[0], FP[1], FP[2]);
-    return {FloatToStrFixed(AngleBetweenSegments(FP[0], FP[2], FP[1], FP[2]), 4, 0) + "°",
+    const TPointF foot = PointProjectionOnLine(FP[0], FP[1], FP[2], PixelAspect());
+    return {FloatToStrFixed(AngleBetweenSegments(FP[0], FP[2], FP[1], FP[2], PixelAspect()), 4, 0) + "°",
             FloatToStrFixed(MeasuredLength(FP[2], foot, scale), 4, 0) + MeasureUnitCaption()};
 }
 
@@ -224,8 +224,10 @@ std::vector<TToolLine> ThxMeasuringFoot::Lines(int pointCount, const TMeasuringS
 {
     if (pointCount < 3)
         return {{FP[0], FP[1]}};
-    return {
-        {FP[0], FP[1]}, {FP[0], FP[2]}, {FP[1], FP[2]}, {FP[2], PointProjectionOnLine(FP[0], FP[1], FP[2])}};
+    return {{FP[0], FP[1]},
+            {FP[0], FP[2]},
+            {FP[1], FP[2]},
+            {FP[2], PointProjectionOnLine(FP[0], FP[1], FP[2], PixelAspect())}};
 }
 
 void ThxMeasuringFoot::UpdateLabelAfterChange(TToolChange change, int index, TPointF delta,

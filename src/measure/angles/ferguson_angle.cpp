@@ -27,7 +27,7 @@ std::array<TPointF, 3> TFergussonAngle::Centers() const
 QStringList TFergussonAngle::GetLabelText(int, const TMeasuringScale &)
 {
     const auto c = Centers();
-    return {FloatToStrFixed(AngleBetweenSegments(c[0], c[1], c[1], c[2]), 3, 1) + "°"};
+    return {FloatToStrFixed(AngleBetweenSegments(c[0], c[1], c[1], c[2], PixelAspect()), 3, 1) + "°"};
 }
 
 std::vector<TToolLine> TFergussonAngle::Lines(int pointCount, const TMeasuringScale &) const

@@ -88,19 +88,21 @@ void TPointOverBase::SaveToStream(TByteStream &stream) const
 
 QStringList ThxMeasuringFootOLD::GetLabelText(int, const TMeasuringScale &scale)
 {
-    const TPointF foot = PointProjectionOnLine(FP[0], FP[2], FP[1]);
+    const TPointF foot = PointProjectionOnLine(FP[0], FP[2], FP[1], PixelAspect());
     // Without a base the height is that over the point itself.
     const float height = MeasuredLength(FP[1], FP[0] == FP[2] ? FP[0] : foot, scale);
     return {FloatToStrFixed(height, 4, 0) + MeasureUnitCaption(),
-            FloatToStrFixed(AngleBetweenSegments(FP[0], FP[1], FP[2], FP[1]), 4, 0) + "°"};
+            FloatToStrFixed(AngleBetweenSegments(FP[0], FP[1], FP[2], FP[1], PixelAspect()), 4, 0) + "°"};
 }
 
 std::vector<TToolLine> ThxMeasuringFootOLD::Lines(int pointCount, const TMeasuringScale &) const
 {
     if (pointCount < 3)
         return {{FP[0], FP[1]}};
-    return {
-        {FP[0], FP[1]}, {FP[1], FP[2]}, {FP[2], FP[0]}, {FP[1], PointProjectionOnLine(FP[0], FP[2], FP[1])}};
+    return {{FP[0], FP[1]},
+            {FP[1], FP[2]},
+            {FP[2], FP[0]},
+            {FP[1], PointProjectionOnLine(FP[0], FP[2], FP[1], PixelAspect())}};
 }
 
 bool ThxMeasuringFootOLD::SurroundsPoint(TPointF point) const
@@ -115,8 +117,8 @@ bool ThxMeasuringFootOLD::SurroundsPoint(TPointF point) const
 
 QStringList TAcetabularAngle::GetLabelText(int label, const TMeasuringScale &)
 {
-    const double angle = label == 0 ? AngleBetweenSegments(FP[0], FP[1], FP[2], FP[0])
-                                    : AngleBetweenSegments(FP[2], FP[3], FP[0], FP[2]);
+    const double angle = label == 0 ? AngleBetweenSegments(FP[0], FP[1], FP[2], FP[0], PixelAspect())
+                                    : AngleBetweenSegments(FP[2], FP[3], FP[0], FP[2], PixelAspect());
     return {FloatToStrFixed(angle, 4, 0) + "°"};
 }
 

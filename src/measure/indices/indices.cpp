@@ -14,7 +14,7 @@ std::vector<TToolLine> TSegmentsIndex::Lines(int pointCount, const TMeasuringSca
 
 double TSegmentsIndex::Length(int segment) const
 {
-    return Line2DDistance(FP[2 * segment], FP[2 * segment + 1]);
+    return Line2DDistance(FP[2 * segment], FP[2 * segment + 1], PixelAspect());
 }
 
 QString TCardioTimicoToracIndex::RatioText(const QString &name, double divisor) const
@@ -64,10 +64,11 @@ void TBarnettNordenIndex::UpdateLabelAfterChange(TToolChange change, int, TPoint
 
 QStringList TCardioToracIndex::GetLabelText(int, const TMeasuringScale &)
 {
-    const double chest = Line2DDistance(FP[4], FP[5]);
+    const double chest = Line2DDistance(FP[4], FP[5], PixelAspect());
     if (!(chest > 0) || FP[0] == FP[1])
         return {"КТИ не определен"};
-    const double heart = Line2DDistance(FP[2], MidlineFoot(2)) + Line2DDistance(FP[3], MidlineFoot(3));
+    const double heart = Line2DDistance(FP[2], MidlineFoot(2), PixelAspect())
+                         + Line2DDistance(FP[3], MidlineFoot(3), PixelAspect());
     return {"КТИ=" + FloatToStrShort(heart / chest, 2)};
 }
 

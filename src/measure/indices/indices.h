@@ -2,7 +2,7 @@
 
 #include "measure/measuring_tools/clicked_tool.h"
 
-// Ratios of lengths, in pixels: the user draws one line after the other.
+// Ratios of lengths in the patient: the user draws one line after the other.
 class TSegmentsIndex : public TClickedTool {
 public:
     QStringList GetLabelText(int, const TMeasuringScale &) override { return {GetIndexText()}; }
@@ -100,7 +100,10 @@ protected:
     TPointF *GetPointForMove(int index) override;
 
 private:
-    TPointF MidlineFoot(int point) const { return PointProjectionOnLine(FP[0], FP[1], FP[point]); }
+    TPointF MidlineFoot(int point) const
+    {
+        return PointProjectionOnLine(FP[0], FP[1], FP[point], PixelAspect());
+    }
 
     TPointF FFootBefore; // of the first heart point, before the points change
 };

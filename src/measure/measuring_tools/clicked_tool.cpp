@@ -85,7 +85,7 @@ std::vector<TToolLine> ExtendedLine(TPointF a, TPointF b, const TMeasuringScale 
     constexpr double extension = 20; // mm
     if (a == b)
         return {};
-    const double angle = std::atan2(double{b.Y} - a.Y, double{b.X} - a.X);
+    const double angle = std::atan2((double{b.Y} - a.Y) * (double{scale.My} / scale.Mx), double{b.X} - a.X);
     const double x = extension * std::cos(angle) / scale.Mx, y = extension * std::sin(angle) / scale.My;
     return {{MakePointF(a.X - x, a.Y - y), MakePointF(b.X + x, b.Y + y)}};
 }

@@ -34,6 +34,11 @@ QString ThxCustomMeasuringTool::MeasureUnitCaption() const
     return MeasureUnit() == muMM ? QStringLiteral("мм") : QStringLiteral("pix");
 }
 
+double ThxCustomMeasuringTool::PixelAspect() const
+{
+    return ::PixelAspect(FOwner ? &FOwner->Image() : nullptr);
+}
+
 TPointF CanvasDelta(TPoint from, TPoint to, const TImageViewArea &area)
 {
     return MakePointF((to.X - from.X) / area.Zoom, (to.Y - from.Y) / area.Zoom);
@@ -42,4 +47,9 @@ TPointF CanvasDelta(TPoint from, TPoint to, const TImageViewArea &area)
 float MeasuredLength(TPointF a, TPointF b, const TMeasuringScale &scale)
 {
     return static_cast<float>(std::hypot((double{b.X} - a.X) * scale.Mx, (double{b.Y} - a.Y) * scale.My));
+}
+
+double PixelAspect(const TIsobr *image)
+{
+    return image && image->ScaleX() > 0 && image->ScaleY() > 0 ? image->ScaleY() / image->ScaleX() : 1;
 }

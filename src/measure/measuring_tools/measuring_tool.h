@@ -81,6 +81,9 @@ struct TMeasuringScale {
     float Mx = 1, My = 1;
 };
 float MeasuredLength(TPointF a, TPointF b, const TMeasuringScale &scale);
+// The height of the image's pixels by their width, for angles and perpendiculars (see
+// plane_geometry.h); 1 without an image.
+double PixelAspect(const TIsobr *image);
 
 // From canvas pixels of the view to the paper; see ImageToPrintPoint.
 struct TMeasuringPrint {
@@ -129,6 +132,7 @@ public:
     TIsobr &Image() const;                                             // of the list that holds the tool
     TMeasureUnit MeasureUnit() const;
     QString MeasureUnitCaption() const; // follows a length without a space
+    double PixelAspect() const;
 
     bool Visible = true;
     bool Active = false;

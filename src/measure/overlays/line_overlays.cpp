@@ -2,6 +2,7 @@
 
 #include "image_model/geometry/plane_geometry.h"
 #include "image_model/image/isobr.h"
+#include "measure/measuring_tools/measuring_tool.h"
 #include "measure/measuring_tools/tool_records.h"
 #include "measure/overlays/overlay_canvas.h"
 #include "platform/files/record_fields.h"
@@ -231,7 +232,6 @@ TkivIsmerUgol::TJoint TkivIsmerUgol::NearestEnds(const std::vector<QPointF> &end
     return joint;
 }
 
-// The spacing of the pixels does not enter.
 void TkivIsmerUgol::CalcValue()
 {
     if (!FLabel)
@@ -242,7 +242,9 @@ void TkivIsmerUgol::CalcValue()
         const TJoint joint = NearestEnds(ends);
         const QPointF first = ends[joint.First ^ 1] - ends[joint.First];
         const QPointF second = ends[joint.Second ^ 1] - ends[joint.Second];
-        const double turn = std::atan2(first.y(), first.x()) - std::atan2(second.y(), second.x());
+        const double aspect = PixelAspect(Isobr());
+        const double turn =
+            std::atan2(first.y() * aspect, first.x()) - std::atan2(second.y() * aspect, second.x());
         angle = std::abs(std::remainder(turn, 2 * std::numbers::pi)) * 180 / std::numbers::pi;
     }
     FLabel->Text = FloatToStrFixed(angle, 3, 1) + u'°';
@@ -359,8 +361,22 @@ std::shared_ptr<TkivImageOverlay> TkivIsmerUgol90::CloneImageOverlay() const
 
 void TkivIsmerUgol90::CalcValue()
 {
+    // Records have the foot that is right for square pixels.
+    if (const double aspect = PixelAspect(Isobr()); aspect != FFootAspect) {
+        const TOverlayFrame frame = FArms.front().Frame;
+        SetEnd(0, Foot(Ends(frame)[1], frame), frame);
+    }
     if (Isobr() && FLabel)
         FLabel->Text = FloatToStr(Length(), 3) + QStringLiteral(" (90°)");
+}
+
+QPointF TkivIsmerUgol90::Foot(QPointF from, const TOverlayFrame &view)
+{
+    FFootAspect = PixelAspect(Isobr());
+    const std::vector<QPointF> line = FLine.In(view);
+    const QPointF along = line[1] - line[0], across(along.x(), along.y() * FFootAspect * FFootAspect);
+    const double square = QPointF::dotProduct(along, across);
+    return square > 0 ? line[0] + along * (QPointF::dotProduct(from - line[0], across) / square) : from;
 }
 
 void TkivIsmerUgol90::ConvertShape(const TPixelMapping &mapping)
@@ -374,13 +390,8 @@ void TkivIsmerUgol90::DragPoint(int point, QPointF, QPointF to, const TOverlayFr
 {
     const auto link = LabelLink(view);
     const QPointF held = Ends(view)[point];
-    const std::vector<QPointF> line = FLine.In(view);
-    const QPointF along = line[1] - line[0];
-    const double square = QPointF::dotProduct(along, along);
-    const QPointF foot =
-        square > 0 ? line[0] + along * (QPointF::dotProduct(to - line[0], along) / square) : to;
     SetEnd(1, to, view);
-    SetEnd(0, foot, view);
+    SetEnd(0, Foot(to, view), view);
     CalcValue();
     FollowWithLabel(link, point, held, Ends(view)[point], view);
 }

@@ -95,5 +95,8 @@ protected:
     void DragPoint(int point, QPointF from, QPointF to, const TOverlayFrame &view) override;
 
 private:
+    QPointF Foot(QPointF from, const TOverlayFrame &view); // of the perpendicular on the line
+
     TOverlayPoints FLine{{}, {{}, {}}};
+    double FFootAspect = 1; // of the pixels for which the foot is right
 };

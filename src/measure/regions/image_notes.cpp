@@ -1,6 +1,7 @@
 #include "measure/regions/image_notes.h"
 
 #include "image_model/image/isobr.h"
+#include "measure/measuring_tools/measuring_tool.h"
 #include "measure/regions/ismer_canvas.h"
 #include "platform/files/record_fields.h"
 #include "platform/rounding.h"
@@ -85,8 +86,9 @@ void TStoredPoints::SaveToStream(TByteStream &stream) const
 
 double TIsmerUgol::Ugol() const
 {
-    const double x1 = 1.0 * FT1.X - FT0.X, y1 = 1.0 * FT1.Y - FT0.Y;
-    const double x2 = 1.0 * FT2.X - FT0.X, y2 = 1.0 * FT2.Y - FT0.Y;
+    const double aspect = PixelAspect(FIsobr);
+    const double x1 = 1.0 * FT1.X - FT0.X, y1 = (1.0 * FT1.Y - FT0.Y) * aspect;
+    const double x2 = 1.0 * FT2.X - FT0.X, y2 = (1.0 * FT2.Y - FT0.Y) * aspect;
     const double lengths = std::hypot(x1, y1) * std::hypot(x2, y2);
     return lengths > 0 ? std::acos(std::clamp((x1 * x2 + y1 * y2) / lengths, -1.0, 1.0)) * 180 / Pi : 0;
 }

@@ -36,7 +36,7 @@ private:
     TIsobr *FIsobr = nullptr;
 };
 
-// The angle at FT0. The spacing of the pixels does not enter.
+// The angle at FT0 in the patient; that among the pixels while it has no image.
 class TIsmerUgol {
 public:
     TIsmerUgol() = default;
@@ -44,7 +44,7 @@ public:
     {
     }
 
-    void AssignIsobr(TIsobr *) {}
+    void AssignIsobr(TIsobr *value) { FIsobr = value; }
     void Draw(const TIsmerCanvas &canvas) const;
     void Convert(const TPixelMapping &mapping);
     void LoadFromStream(TByteStream &stream);
@@ -53,6 +53,9 @@ public:
 
     TPoint FT0, FT1, FT2;
     double FUvelith = 1;
+
+private:
+    TIsobr *FIsobr = nullptr;
 };
 
 // An arrow that points at FT1, with a text at FT2.

@@ -82,6 +82,7 @@ public:
     void SetImageScaleXY(double scaleX, double scaleY); // of the active images
     // All tools of the image, or the one whose menu was opened last.
     void DeleteMeasuringTool(bool all);
+    void LetGoOfMeasuringTool();  // before the view turns to another image, or its image changes
     bool MouseWheel(int notches); // steps the frames of a cine image; false without one
 
     TOverlayFrame OverlayFrame() const; // of a view with an image
@@ -146,7 +147,6 @@ private:
     bool CaptureMeasuringTool(const QMouseEvent &event);
     void ReleaseMeasuringTool(ThxCustomMeasuringTool &tool, const QMouseEvent &event);
     void MeasuringToolEdited(const IIsobr &image, ThxCustomMeasuringTool &tool, TMouseUpResult result);
-    void LetGoOfMeasuringTool(); // before the view turns to another image
     void StartDrag(QMouseEvent &event);
     void MoveMouse(QMouseEvent &event);
     void Drag(QPoint delta);

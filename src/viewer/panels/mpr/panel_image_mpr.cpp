@@ -62,9 +62,10 @@ void TPanelImageMPR::UpdateSlice()
 
 void TPanelImageMPR::ShowSlice(int position)
 {
+    TImageView &view = *ImageView(0);
+    view.LetGoOfMeasuringTool();
     const int width = FImage->Width(), height = FImage->Height();
     FImage->CreateSlice(FPlanes->Slice(FPanelTypeMPR).SlicePlane(), position + 1);
-    TImageView &view = *ImageView(0);
     if (width != FImage->Width() || height != FImage->Height())
         TImageView::FitImageViewArea(*view.IsobrPanelItem(), view, view.width(), view.height());
     view.RepaintImage();
