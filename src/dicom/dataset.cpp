@@ -41,15 +41,15 @@ void TakeFramesFrom(const TDicomAttributes &attributes, const TByteStream &strea
 }
 
 // The syntaxes a data set without meta information may be in, the likeliest first:
-// explicit ones have two capital letters behind the first tag.
+// explicit ones have two capital letters behind the first tag, or "??" from some devices.
 std::vector<int> LikelySyntaxes(TByteStream &stream)
 {
     const std::int64_t start = stream.Position();
     std::array<unsigned char, 6> head{};
     stream.ReadExactly(head.data(), head.size());
     stream.SetPosition(start);
-    const auto isCapital = [](unsigned char c) { return c >= 'A' && c <= 'Z'; };
-    if (!isCapital(head[4]) || !isCapital(head[5]))
+    const auto isOfVR = [](unsigned char c) { return (c >= 'A' && c <= 'Z') || c == '?'; };
+    if (!isOfVR(head[4]) || !isOfVR(head[5]))
         return {tsImplicitLittle, tsExplicitLittle};
     if (head[0] == 0 && head[1] != 0)
         return {tsExplicitBig};

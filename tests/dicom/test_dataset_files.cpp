@@ -82,6 +82,24 @@ TEST_F(DatasetFiles, ReadsDataSetsThatAreNotInTheSyntaxTheyName)
     }
 }
 
+TEST_F(DatasetFiles, ReadsDataSetsThatBeginWithAnUnknownVR)
+{
+    TDicomDataset object;
+    object.Attributes().AddVariant(0x0008, 0x0005, "ISO_IR 192");
+    object.Attributes().AddVariant(0x0010, 0x0010, "Doe^Jane");
+    TDicomSaveOptions options = InSyntax(tsExplicitLittle);
+    for (const bool isPart10 : {true, false}) {
+        options.isPart10 = isPart10;
+        object.SaveToFile(Path("a"), options);
+        QByteArray bytes = FileBytes(Path("a"));
+        bytes.replace(QByteArray("\x08\0\0\0UL", 6), QByteArray("\x08\0\0\0??", 6));
+        TMemoryStream stream(TBytes(bytes.begin(), bytes.end()));
+        TDicomDataset loaded;
+        loaded.LoadFromStream(stream, false);
+        EXPECT_EQ(loaded.PatientName(), "Doe^Jane");
+    }
+}
+
 TEST_F(DatasetFiles, RefusesWhatIsNoDicomFile)
 {
     TDicomDataset object;
