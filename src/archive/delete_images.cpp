@@ -30,6 +30,26 @@ bool NamesVolume(const QString &volumes, int volumeID)
     return false;
 }
 
+// Volumes and archive file images under numbers of their own. When these are another protocol's,
+// this one only shows its images: empty.
+QString OwnImages(TDatabaseRIS &host, const TProtocolLoadDB_ID &protocol)
+{
+    const auto storedUnder = [](TProtocolLoadDB_ID id, const TLoadImageProtocolData &data) {
+        id.CardID = data.NumberKartImg;
+        id.ProtocolID = data.NumberIsslImg;
+        return id;
+    };
+    const auto key = [](const TProtocolLoadDB_ID &id) {
+        return ProtocolIDToStr(id.ProtocolType, id.CardID, id.ProtocolID);
+    };
+    const TProtocolLoadDB_ID images = storedUnder(protocol, host.GetLoadImagesProtocolData(protocol));
+    if (key(images) != key(protocol))
+        if (const auto other = host.FindLoadImagesProtocolData(images);
+            other && key(storedUnder(images, *other)) == key(images))
+            return {};
+    return key(images);
+}
+
 class TImageDeleter {
 public:
     TImageDeleter(TIBDatabase &host, const QString &dicomArchive)
@@ -95,13 +115,14 @@ private:
 void DeleteProtocolImages(TIBDatabase &host, const QString &dicomArchive, const TProtocolLoadDB_ID &protocol,
                           const QString &imageDBVolumes)
 {
-    const TDatabaseRIS::TVolume current = TDatabaseRIS(host).GetNameCurrentDatabaseImages();
-    const QString protocolID = ProtocolIDToStr(protocol.ProtocolType, protocol.CardID, protocol.ProtocolID);
+    TDatabaseRIS database(host);
+    const TDatabaseRIS::TVolume current = database.GetNameCurrentDatabaseImages();
+    const QString images = OwnImages(database, protocol);
     TdtbImagesFB volume(current.DatabaseName, false);
-    if (NamesVolume(imageDBVolumes, current.ID))
-        volume.DeleteProtocolImages(protocolID);
-    if (!dicomArchive.isEmpty())
-        TDatabasePACS::DeleteProtocolImagesFromDicomDB(dicomArchive, protocolID);
+    if (NamesVolume(imageDBVolumes, current.ID) && !images.isEmpty())
+        volume.DeleteProtocolImages(images);
+    if (!dicomArchive.isEmpty() && !images.isEmpty())
+        TDatabasePACS::DeleteProtocolImagesFromDicomDB(dicomArchive, images);
     volume.CommitTransaction();
     DeleteLocalDBProtocol(protocol);
 }

@@ -314,3 +314,24 @@ TEST_F(SavingImages, ProtocolIsClearedFromTheCurrentVolumeOnly)
     EXPECT_EQ(Ask(Archive, "select ST_RIS_UID from IMAGES"), "1.15.17");
     EXPECT_FALSE(QFileInfo::exists(Folder.filePath("1.6.7/protocol.dat")));
 }
+
+// Those of 5/7 are stored under 15/17.
+TEST_F(SavingImages, ProtocolTakesOnlyItsOwnImagesWithIt)
+{
+    Save({NewImage(StudyOf(5), 1), NewImage(StudyOf(6), 2)});
+    Ask(Volume, "insert into IMAGES (ID, PROTOCOL_ID) values (9, '1.5.7')"); // of somebody renumbered
+    TIBDatabase host;
+    SetDefaultDatabaseParams(host, Host.FileName());
+    host.Connect();
+    const auto remove = [&](int card) {
+        DeleteProtocolImages(host, Archive.FileName(), {-1, card, 7, ptDiagnost}, "1");
+        return Ask(Volume, "select PROTOCOL_ID from IMAGES order by ID") + '|'
+               + Ask(Archive, "select ST_RIS_UID from IMAGES order by ID");
+    };
+    const QString all = "1.15.17 1.6.7 1.5.7|1.15.17 1.6.7";
+    EXPECT_ANY_THROW(remove(8)) << "nobody knows it";
+    Ask(Host, "update PROTOCOL set NUMBERKARTIMG = 6, NUMBERISSLIMG = 7 where NUMBERKART = 5");
+    EXPECT_EQ(remove(5), all) << "it shows the images of 6/7";
+    Ask(Host, "update PROTOCOL set NUMBERKARTIMG = 15, NUMBERISSLIMG = 17 where NUMBERKART = 5");
+    EXPECT_EQ(remove(5), "1.6.7 1.5.7|1.6.7");
+}

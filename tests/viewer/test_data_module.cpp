@@ -106,8 +106,9 @@ TEST(DataModule, DeletesAProtocolInTheDatabaseThatIsNamed)
     const auto current = [](const TTestDatabase &volume) {
         return QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);").arg(volume.FileName());
     };
-    const TTestDatabase other(HostTables + current(otherVolume));
-    const auto host = std::make_shared<TTestHost>(current(ownVolume));
+    const QString protocol = "insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (1, 5, 7);";
+    const TTestDatabase other(HostTables + current(otherVolume) + protocol);
+    const auto host = std::make_shared<TTestHost>(current(ownVolume) + protocol);
     host->RISDatabases[3] = other.FileName();
     const TdtmAnalisIMG module(host);
     module.DeleteProtocolImages(3, "1", ptDiagnost, 5, 7);

@@ -81,12 +81,21 @@ QString TDatabaseRIS::GetPACSDatabaseName()
 
 TLoadImageProtocolData TDatabaseRIS::GetLoadImagesProtocolData(const TProtocolLoadDB_ID &protocol)
 {
+    std::optional<TLoadImageProtocolData> data = FindLoadImagesProtocolData(protocol);
+    if (!data)
+        RaiseDatabaseError("Протокол %1 (%2/%3) не найден в базе данных.", KindName(protocol.ProtocolType),
+                           QString::number(protocol.CardID), QString::number(protocol.ProtocolID));
+    return *std::move(data);
+}
+
+std::optional<TLoadImageProtocolData>
+TDatabaseRIS::FindLoadImagesProtocolData(const TProtocolLoadDB_ID &protocol)
+{
     TDatabaseWork work(*this, true);
     const TIBSQL &query = work.Exec("select * from GET_PROT_DATA_FOR_LOAD_IMG(:NK,:NI,:PT)",
                                     {protocol.CardID, protocol.ProtocolID, int(protocol.ProtocolType)});
     if (query.Eof())
-        RaiseDatabaseError("Протокол %1 (%2/%3) не найден в базе данных.", KindName(protocol.ProtocolType),
-                           QString::number(protocol.CardID), QString::number(protocol.ProtocolID));
+        return std::nullopt;
     TLoadImageProtocolData data;
     data.PatientName = Trimmed(query, 0);
     data.PatientDateOfBirth = query.Fields(1).AsDateTime();

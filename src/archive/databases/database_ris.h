@@ -3,6 +3,8 @@
 #include "database/database_common.h"
 #include "image_model/image/image_types.h"
 
+#include <optional>
+
 // The settings of the workstations' image module in the host's database.
 inline const QString ImageModuleSection = "Модуль диагностики";
 
@@ -23,6 +25,7 @@ public:
     QString GetPACSDatabaseName(); // empty when there is no archive
 
     TLoadImageProtocolData GetLoadImagesProtocolData(const TProtocolLoadDB_ID &protocol);
+    std::optional<TLoadImageProtocolData> FindLoadImagesProtocolData(const TProtocolLoadDB_ID &protocol);
     // By the key of the protocol's row; fills all but the database's ID.
     void GetLoadImagesProtocolData(int protocolID, TStudyLoadDBData &study);
 
