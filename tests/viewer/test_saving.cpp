@@ -3,6 +3,7 @@
 #include "support/image_databases.h"
 #include "support/study_images.h"
 #include "support/test_host.h"
+#include "viewer/cine/kino_form.h"
 #include "viewer/exchange/import_menu.h"
 #include "viewer/frame/analysis_window.h"
 #include "viewer/frame/frame_settings.h"
@@ -81,6 +82,21 @@ TEST_F(SavingWindow, SavesAndDeletes)
     EXPECT_EQ(SavedImages(), 1);
     Window->close(); // asks nothing
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }));
+}
+
+TEST_F(SavingWindow, StopsAFilmOfWhatIsDeleted)
+{
+    const auto isPlaying = [this] {
+        return std::ranges::any_of(Frame().findChildren<QWidget *>(),
+                                   [](QWidget *child) { return dynamic_cast<TfrmKino *>(child) != nullptr; });
+    };
+    Action(actKino).trigger();
+    WhenAsked([](QWidget &dialog) { Click(dialog, "Cancel"); });
+    Action(actDelete).trigger();
+    EXPECT_TRUE(isPlaying());
+    WhenAsked([](QWidget &dialog) { Click(dialog, "Yes"); });
+    Action(actDelete).trigger();
+    EXPECT_FALSE(isPlaying());
 }
 
 TEST_F(SavingWindow, EmptiesTheImportFolderBehindTheSave)

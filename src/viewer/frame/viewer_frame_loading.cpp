@@ -186,6 +186,7 @@ int TframeAnalisIsobr::AddImage(ThxThreadMessageDlg &, const IIsobr &image)
 void TframeAnalisIsobr::ForgetImages(ThxThreadMessageDlg &thread, const std::vector<IIsobr> &images)
 {
     thread.Synchronize([&] {
+        FKino->Close();
         ++FLoadNumber; // the panels take those of other studies from the list
         for (const IIsobr &image : images)
             FIsobrList.DeleteIsobr(image);

@@ -189,6 +189,7 @@ void TSavingActions::Delete()
                           mtConfirmation, {mbYes, mbCancel})
                != mrYes)
         return;
+    FFrame.CloseKino(); // it may play one of them
     std::vector<IIsobr> deleted;
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
