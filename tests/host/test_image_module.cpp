@@ -12,6 +12,8 @@
 #include <QScopeGuard>
 #include <QTest>
 #include <QTimer>
+#include <QToolButton>
+#include <QTreeWidget>
 #include <QWidget>
 
 #include <gtest/gtest.h>
@@ -132,6 +134,29 @@ TEST_F(ImageModule, OpensAndClosesProtocolsForItsHost)
     Tell(meCloseProtocol, {5, 7});
     EXPECT_FALSE(first);
     EXPECT_TRUE(Host->Heard.empty()) << "its own message came back";
+}
+
+TEST_F(ImageModule, ShowsAnAtlasWhoseStudiesOpenInViewers)
+{
+    Host->Database.RunSQL(R"(
+        insert into ATLAS_STRUCT values (1, 0, 'Лёгкие', 0);
+        insert into ATLAS_PROTOCOL values (1, 5, 7, null, null);)");
+    const auto window = [](const char *title) -> QWidget * {
+        for (QWidget *widget : QApplication::topLevelWidgets())
+            if (widget->isVisible() && widget->windowTitle() == title)
+                return widget;
+        return nullptr;
+    };
+    Module->ShowAtlas(Host, Host);
+    QWidget *const atlas = window("Атлас диагностических изображений");
+    ASSERT_TRUE(atlas);
+    auto &sections = *atlas->findChild<QTreeWidget *>();
+    sections.setCurrentItem(sections.topLevelItem(0));
+    EXPECT_FALSE(window("Анализ изображений"));
+    atlas->findChild<QToolButton *>("sbtIsobr")->click();
+    EXPECT_TRUE(window("Анализ изображений"));
+    atlas->findChild<QToolButton *>("sbtKart")->click();
+    EXPECT_EQ(Host->Told.join(';'), "card 5");
 }
 
 TEST_F(ImageModule, PutsAFluorographyViewerIntoAHostsWindow)
