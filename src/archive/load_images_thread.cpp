@@ -35,7 +35,7 @@ TStudyLoadDBData LoadDataOf(const TPackageStudy &study, int index)
     data.StudyData.Vrath = study.Vrath;
     data.StudyData.PatientName = study.FIO;
     data.StudyData.PatientDateOfBirth = study.DateRoshd;
-    data.StudyData.PatientSex = study.Pol.isEmpty() ? QChar(u'м') : study.Pol.front();
+    data.StudyData.PatientSex = study.Pol.isEmpty() ? QChar() : study.Pol.front();
     return data;
 }
 

@@ -37,7 +37,7 @@ TEST_F(DatabaseRIS, ReadsWhatLoadingAStudyNeeds)
     const TLoadImageProtocolData &data = study.StudyData;
     EXPECT_EQ(data.PatientName, "Иванова Анна Петровна");
     EXPECT_EQ(data.PatientDateOfBirth, EncodeDate(1961, 5, 4));
-    EXPECT_EQ(data.PatientSex, QChar(u'м')); // the host does not know
+    EXPECT_TRUE(data.PatientSex.isNull()); // the host does not know
     EXPECT_EQ(data.PatientHomeAddress, "Садовая, 3");
     EXPECT_EQ(data.NumberKartImg, 15);
     EXPECT_EQ(data.NumberIsslImg, 17);

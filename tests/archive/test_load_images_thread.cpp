@@ -259,5 +259,5 @@ TEST_F(StudyPackage, PropertiesOfTheUserAreApplied)
     EXPECT_EQ(List.Items(0)->WindowWidth(), 77);
     EXPECT_EQ(List.Items(0)->WindowCenter(), -300);
     EXPECT_EQ(List.Items(0)->DataID().Marker, "Метка");
-    EXPECT_EQ(List.ProtocolCurr()->ProtocolData().PatientSex, QChar(u'м'));
+    EXPECT_TRUE(List.ProtocolCurr()->ProtocolData().PatientSex.isNull());
 }

@@ -114,6 +114,25 @@ TEST_F(DicomExport, OtherProgramsShowThePicture)
     }
 }
 
+TEST_F(DicomExport, WritesOnlyWhatIsKnownOfThePatient)
+{
+    struct {
+        QChar Sex;
+        TDateTime Birth;
+        const char *ExpectedSex, *ExpectedBirth;
+    } const cases[] = {
+        {u'ж', EncodeDate(1975, 1, 1), "F", "19750101"}, {u'М', 0, "M", ""}, {QChar(), 0, "", ""}};
+    for (const auto &one : cases) {
+        TImagesProtocolData2 study;
+        study.PatientSex = one.Sex;
+        study.PatientDateOfBirth = one.Birth;
+        Captured(std::make_shared<TProtocolItem>(study, 1))->SaveToFileDicom(File("a.dcm"));
+        EXPECT_EQ(Value("a.dcm", "0010,0040"), one.ExpectedSex);
+        EXPECT_EQ(Value("a.dcm", "0010,0030"), one.ExpectedBirth);
+    }
+    EXPECT_TRUE(RunProgram("dcmdump", {"+P", "0010,0040", File("a.dcm")}).contains("no value"));
+}
+
 TEST_F(DicomExport, EveryObjectOfAStudyHasItsUID)
 {
     DicomImplementation().ClassUID = "1.2.826.0.1.3680043.10.1234.1234567890.12345"; // as long as ours

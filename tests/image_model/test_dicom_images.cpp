@@ -1,3 +1,4 @@
+#include "image_model/image/image_routines.h"
 #include "image_model/image/isobr.h"
 #include "made_dicom.h"
 #include "support/memory.h"
@@ -302,6 +303,38 @@ TEST(DicomImages, TextsInTheirCharacterSet)
         EXPECT_EQ(lines.filter("Иванова Анна").size(), 1) << one.CharSet;
         EXPECT_EQ(lines.filter("Грудная клетка").size(), 1) << one.CharSet;
     }
+}
+
+TEST(DicomImages, WhatIsNotKnownOfAPatientStaysUnknown)
+{
+    const auto load = [](const char *sex, const char *age, TDateTime born = 0) {
+        const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});
+        TDicomAttributes &attributes = dicom->Attributes();
+        attributes.AddVariant(0x0010, 0x0040, sex);
+        attributes.AddVariant(0x0010, 0x1010, age);
+        attributes.Add(0x0008, 0x0020).SetAsDatetime(0, EncodeDate(2020, 6, 15));
+        if (born != 0)
+            attributes.Add(0x0010, 0x0030).SetAsDatetime(0, born);
+        auto image = std::make_unique<TIsobr>();
+        image->LoadDicomImage(*dicom);
+        return image;
+    };
+    TImagesProtocolData2 study;
+    for (const auto &[sex, expected] :
+         {std::pair{"M", QChar(u'м')}, {"F", QChar(u'ж')}, {"O", QChar()}, {"", QChar()}}) {
+        ASSERT_TRUE(load(sex, "045Y")->FillProtocolDataFromDicom(study));
+        EXPECT_EQ(study.PatientSex, expected) << sex;
+    }
+    EXPECT_EQ(study.PatientDateOfBirth, 0) << "guessed from the age";
+
+    const TDateTime guessed = EncodeDate(1975, 1, 1);
+    const auto byAge = load("", "045Y"), older = load("", "046Y"), born = load("", "045Y", guessed),
+               other = load("", "", EncodeDate(1975, 5, 4));
+    EXPECT_EQ(ComparePatients(*byAge, *older), spUnknown);
+    EXPECT_EQ(ComparePatients(*byAge, *byAge), spUnknown);
+    EXPECT_EQ(ComparePatients(*byAge, *other), spUnknown);
+    EXPECT_EQ(ComparePatients(*born, *born), spSame);
+    EXPECT_EQ(ComparePatients(*born, *other), spOther);
 }
 
 TEST(DicomImages, NumbersGoBackIntoTheHeader)

@@ -100,7 +100,7 @@ TDatabaseRIS::FindLoadImagesProtocolData(const TProtocolLoadDB_ID &protocol)
     data.PatientName = Trimmed(query, 0);
     data.PatientDateOfBirth = query.Fields(1).AsDateTime();
     const QString sex = Trimmed(query, 2);
-    data.PatientSex = sex.isEmpty() ? QChar(u'м') : sex.front();
+    data.PatientSex = sex.isEmpty() ? QChar() : sex.front();
     data.PatientHomeAddress = query.Fields(3).AsString();
     data.NumberKartImg = query.Fields(4).AsInteger();
     data.NumberIsslImg = query.Fields(5).AsInteger();

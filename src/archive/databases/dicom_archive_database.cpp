@@ -1,6 +1,7 @@
 #include "archive/databases/dicom_archive_database.h"
 
 #include "database/dicom_text.h"
+#include "dicom/birth_date.h"
 #include "dicom/dataset.h"
 #include "platform/text/code_page.h"
 
@@ -44,7 +45,7 @@ bool TDatabasePACS::InsertImage(const TDicomDataset &dataset, const QString &stu
         ":I_W,:I_H,:I_MOD)",
         {decoded(dataset.PatientID()).left(64),
          FromAnsi(DecodeDicomPersonName(dataset.PatientName(), charset)).toUpper().left(64),
-         dataset.PatientDateOfBirth(),
+         KnownDateOfBirth(dataset),
          decoded(dataset.PatientSex()).toUpper().left(16),
          decoded(dataset.PatientComment()).left(255),
          plain(dataset.StudyID(), 16),

@@ -275,7 +275,8 @@ std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()
                           study.DatabaseID == 0 && !study.StudyUID.isEmpty()
                               ? ToAnsi(study.PatientID)
                               : std::to_string(hasStudy ? study.NumberKartProt : 1));
-    attributes.AddVariant(0x0010, 0x0040, study.PatientSex == u'ж' ? "F" : "M");
+    const QChar sex = study.PatientSex.toLower();
+    attributes.AddVariant(0x0010, 0x0040, sex == u'ж' ? "F" : sex == u'м' ? "M" : "");
     SetDate(attributes, 0x0010, 0x0030, std::trunc(study.PatientDateOfBirth));
 
     attributes.AddVariant(0x0008, 0x0008, "ORIGINAL\\PRIMARY\\\\0001");

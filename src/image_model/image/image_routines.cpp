@@ -1,5 +1,6 @@
 #include "image_model/image/image_routines.h"
 
+#include "dicom/birth_date.h"
 #include "image_model/image/isobr.h"
 #include "image_model/image/study_item.h"
 
@@ -41,6 +42,12 @@ void Compare(const T &a, const T &b, TSamePatient &result)
         result = a == b ? std::max(result, spSame) : spOther;
 }
 
+TDateTime DateOfBirth(const TIsobr &image)
+{
+    const TDicomDataset *const dataset = image.DicomDataset();
+    return dataset ? KnownDateOfBirth(*dataset) : image.DicomHeaderData().PatientDateOfBirth;
+}
+
 } // namespace
 
 TSamePatient ComparePatients(const TIsobr &image1, const TIsobr &image2)
@@ -49,7 +56,7 @@ TSamePatient ComparePatients(const TIsobr &image1, const TIsobr &image2)
     const TDicomHeaderData &header1 = image1.DicomHeaderData(), &header2 = image2.DicomHeaderData();
     Compare(header1.PatientID, header2.PatientID, result);
     Compare(header1.PacientName, header2.PacientName, result);
-    Compare(header1.PatientDateOfBirth, header2.PatientDateOfBirth, result);
+    Compare(DateOfBirth(image1), DateOfBirth(image2), result);
     const IProtocolItem study1 = image1.Protocol(), study2 = image2.Protocol();
     if (study1 && study2 && study1 != study2) {
         const TImagesProtocolData2 &data1 = study1->ProtocolData(), &data2 = study2->ProtocolData();

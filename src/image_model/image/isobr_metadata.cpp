@@ -1,7 +1,7 @@
 #include "image_model/image/isobr.h"
 
 #include "database/dicom_text.h"
-#include "dicom/dataset.h"
+#include "dicom/birth_date.h"
 #include "dicom/new_uid.h"
 #include "image_model/formats/dicom_export.h"
 #include "image_model/geometry/patient_space.h"
@@ -164,8 +164,10 @@ bool TIsobr::FillProtocolDataFromDicom(TImagesProtocolData2 &data) const
     data.DateTimeIssl = JoinDateAndTime(FDicomHeaderData.StudyDate, FDicomHeaderData.StudyTime);
     data.PatientName = FDicomHeaderData.PacientName;
     data.PatientID = FDicomHeaderData.PatientID;
-    data.PatientDateOfBirth = FDicomHeaderData.PatientDateOfBirth;
-    data.PatientSex = FDicomDataSet && FDicomDataSet->PatientSex() == "F" ? u'ж' : u'м';
+    data.PatientDateOfBirth =
+        FDicomDataSet ? KnownDateOfBirth(*FDicomDataSet) : FDicomHeaderData.PatientDateOfBirth;
+    const std::string sex = FDicomDataSet ? FDicomDataSet->PatientSex() : std::string();
+    data.PatientSex = sex == "F" ? QChar(u'ж') : sex == "M" ? QChar(u'м') : QChar();
     data.StudyUID = FDicomDataSet ? StudyUIDDicom() : UIDOfNamedStudy(data);
     return true;
 }

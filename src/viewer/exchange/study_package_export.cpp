@@ -21,8 +21,15 @@ const QString ViewerName = "kzImageViewer", OtherViewerName = "zulImageViewer";
 TPackageStudy StudyRecord(const IProtocolItem &item)
 {
     const TImagesProtocolData2 &study = item->ProtocolData();
-    return {study.NumberKartProt, study.NumberIsslProt, ShownPatientName(item), study.PatientDateOfBirth,
-            study.PatientSex,     study.DateTimeIssl,   study.StudyType,        study.Vrath};
+    const QString sex = study.PatientSex.isNull() ? QString() : QString(study.PatientSex);
+    return {study.NumberKartProt,
+            study.NumberIsslProt,
+            ShownPatientName(item),
+            study.PatientDateOfBirth,
+            sex,
+            study.DateTimeIssl,
+            study.StudyType,
+            study.Vrath};
 }
 
 TPackageImage ImageRecord(TIsobr &image)

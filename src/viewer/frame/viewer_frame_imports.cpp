@@ -17,8 +17,6 @@ TImagesProtocolData2 MadeStudy(const TIsobr &image)
     study.NumberKartProt = study.NumberIsslProt = study.NumberKartImg = study.NumberIsslImg = 1;
     study.StudyTypeName = image.DicomHeaderData().Modality;
     study.DateTimeIssl = NowDateTime();
-    study.PatientDateOfBirth = std::floor(study.DateTimeIssl);
-    study.PatientSex = u'М';
     study.StudyUID = NoStudyUID;
     return study;
 }

@@ -1,5 +1,6 @@
 #include "viewer/exchange/volume/result_receiver.h"
 
+#include "dicom/birth_date.h"
 #include "foundation/message_dialog.h"
 #include "image_model/image/study_item.h"
 #include "platform/text/code_page.h"
@@ -31,8 +32,8 @@ TSession &SessionOf(TQWClientThread &thread)
 bool IsSamePatient(const TDicomDataset &a, const TDicomDataset &b)
 {
     return !a.PatientID().empty() && a.PatientID() == b.PatientID() && !a.PatientName().empty()
-           && a.PatientName() == b.PatientName() && a.PatientDateOfBirth() != 0
-           && a.PatientDateOfBirth() == b.PatientDateOfBirth();
+           && a.PatientName() == b.PatientName() && KnownDateOfBirth(a) != 0
+           && KnownDateOfBirth(a) == KnownDateOfBirth(b);
 }
 
 bool IsSameStudy(const TDicomDataset &a, const TDicomDataset &b)
