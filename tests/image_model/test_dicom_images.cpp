@@ -337,6 +337,19 @@ TEST(DicomImages, WhatIsNotKnownOfAPatientStaysUnknown)
     EXPECT_EQ(ComparePatients(*born, *other), spOther);
 }
 
+TEST(DicomImages, EmptyPartsOfANameMakeNobodyElse)
+{
+    const auto load = [](const char *name) {
+        const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});
+        dicom->Attributes().AddVariant(0x0010, 0x0010, name);
+        auto image = std::make_unique<TIsobr>();
+        image->LoadDicomImage(*dicom);
+        return image;
+    };
+    EXPECT_EQ(ComparePatients(*load("Doe^Ann^^^"), *load("Doe^Ann")), spSame);
+    EXPECT_EQ(ComparePatients(*load("Doe^Ann^^^"), *load("Doe^Anna")), spOther);
+}
+
 TEST(DicomImages, NumbersGoBackIntoTheHeader)
 {
     const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});

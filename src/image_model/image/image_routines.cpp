@@ -55,13 +55,14 @@ TSamePatient ComparePatients(const TIsobr &image1, const TIsobr &image2)
     TSamePatient result = spUnknown;
     const TDicomHeaderData &header1 = image1.DicomHeaderData(), &header2 = image2.DicomHeaderData();
     Compare(header1.PatientID, header2.PatientID, result);
-    Compare(header1.PacientName, header2.PacientName, result);
+    // Some devices write all five components of a name, others only those that there are.
+    Compare(header1.PacientName.trimmed(), header2.PacientName.trimmed(), result);
     Compare(DateOfBirth(image1), DateOfBirth(image2), result);
     const IProtocolItem study1 = image1.Protocol(), study2 = image2.Protocol();
     if (study1 && study2 && study1 != study2) {
         const TImagesProtocolData2 &data1 = study1->ProtocolData(), &data2 = study2->ProtocolData();
         Compare(data1.PatientID, data2.PatientID, result);
-        Compare(data1.PatientName, data2.PatientName, result);
+        Compare(data1.PatientName.trimmed(), data2.PatientName.trimmed(), result);
         Compare(data1.PatientDateOfBirth, data2.PatientDateOfBirth, result);
     }
     return result;
