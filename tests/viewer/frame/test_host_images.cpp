@@ -1,33 +1,18 @@
-#include "archive/databases/database_ris.h"
-#include "archive/databases/image_volume_writer.h"
+#include "viewer/host_studies.h"
+
 #include "support/dialog_answers.h"
-#include "support/image_databases.h"
-#include "support/study_images.h"
-#include "support/test_host.h"
-#include "viewer/viewer_window.h"
 
 namespace {
 
-// A host with images of two patients, and a study package beside the program.
-class HostImages : public StudyImages {
+constexpr char Rows[] = R"(
+    insert into KART (NUMBERKART, FAM, IM, OTCH) values (5, 'Иванова', 'Анна', '');
+    insert into KART (NUMBERKART, FAM, IM, OTCH) values (6, 'Петров', 'Илья', '');
+    insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (1, 5, 7, '1');
+    insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (2, 6, 7, '1');)";
+
+class HostImages : public HostStudies {
 protected:
-    HostImages()
-    {
-        WriteSampleStudy(Package.path(), {3, 64});
-        qputenv(kProgramFolderVariable, Package.path().toUtf8());
-        TDatabaseRIS database(Host->Database.Connection);
-        database.GetARMConfigString(ImageModuleSection, "ImageDatabaseProp", Properties.FileName());
-        database.SetNewCurrentVolumeImagesDB(1, Volume.FileName());
-        TdtbSaveImagesFB writer(database);
-        for (const auto &[card, number] : {std::pair(5, 1), {5, 2}, {6, 3}}) {
-            TMemoryStream record;
-            MakeImage(nullptr, *MakeSlice(number, 64, 64))->SaveImageToArhiveStream(record);
-            writer.SaveImageToDatabase(QString("1.%1.7").arg(card), {1, number, false, 45000, {}}, record);
-        }
-        DataModule.emplace(Host);
-        SetLocalDBImagesRoot(Folder.path());
-    }
-    ~HostImages() override { qunsetenv(kProgramFolderVariable); }
+    HostImages() : HostStudies(Rows, {{5, 1}, {5, 2}, {6, 3}}) {}
 
     // The patients and image numbers that a window shows.
     QString Shown(const TImagesProtocolIDList &protocols)
@@ -46,14 +31,6 @@ protected:
         return shown;
     }
 
-    const QTemporaryDir Package;
-    const TTestDatabase Volume{VolumeTables(1)}, Properties{ImagePropertiesTables};
-    const std::shared_ptr<TTestHost> Host = std::make_shared<TTestHost>(R"(
-        insert into KART (NUMBERKART, FAM, IM, OTCH) values (5, 'Иванова', 'Анна', '');
-        insert into KART (NUMBERKART, FAM, IM, OTCH) values (6, 'Петров', 'Илья', '');
-        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (1, 5, 7, '1');
-        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (2, 6, 7, '1');)");
-    std::optional<TdtmAnalisIMG> DataModule;
     QString Notice;
 };
 

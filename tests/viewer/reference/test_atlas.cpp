@@ -1,18 +1,12 @@
-#include "archive/databases/database_ris.h"
-#include "archive/databases/image_volume_writer.h"
+#include "viewer/host_studies.h"
+
 #include "support/dialog_answers.h"
-#include "support/image_databases.h"
 #include "support/input.h"
-#include "support/study_images.h"
-#include "support/test_host.h"
-#include "viewer/frame/analysis_window.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/reference/atlas.h"
 #include "viewer/reference/tree_lexem.h"
 
 #include "foundation/controls/grid/db_grid.h"
-#include "platform/files/paths.h"
-#include "sample_study/sample_study.h"
 
 #include <QCheckBox>
 #include <QLineEdit>
@@ -45,31 +39,11 @@ const char Rows[] = R"(
     insert into ATLAS_PROTOCOL values (3, 5, 7, 'ещё раз', null);
     alter sequence ATLAS_ID restart with 100;)";
 
-// A host with images of two patients, and another patient's package beside the program.
-class Atlas : public StudyImages {
+// The atlas of a host with images of two patients.
+class Atlas : public HostStudies {
 protected:
-    Atlas()
-    {
-        WriteSampleStudy(Package.path(), {3, 64});
-        qputenv(kProgramFolderVariable, Package.path().toUtf8());
-        TDatabaseRIS database(Host->Database.Connection);
-        database.GetARMConfigString(ImageModuleSection, "ImageDatabaseProp", Properties.FileName());
-        database.SetNewCurrentVolumeImagesDB(1, Volume.FileName());
-        TdtbSaveImagesFB writer(database);
-        for (const int card : {5, 6}) {
-            TMemoryStream record;
-            MakeImage(nullptr, *MakeSlice(card, 64, 64))->SaveImageToArhiveStream(record);
-            writer.SaveImageToDatabase(QString("1.%1.7").arg(card), {1, card, false, 45000, {}}, record);
-        }
-        DataModule.emplace(Host);
-        SetLocalDBImagesRoot(Folder.path());
-        Open();
-    }
-    ~Atlas() override
-    {
-        Window.reset();
-        qunsetenv(kProgramFolderVariable);
-    }
+    Atlas() : HostStudies(Rows, {{5, 5}, {6, 6}}) { Open(); }
+    ~Atlas() override { Window.reset(); }
 
     void Open()
     {
@@ -136,10 +110,6 @@ protected:
         return texts.join('|').toStdString();
     }
 
-    const QTemporaryDir Package;
-    const TTestDatabase Volume{VolumeTables(1)}, Properties{ImagePropertiesTables};
-    const std::shared_ptr<TTestHost> Host = std::make_shared<TTestHost>(Rows);
-    std::optional<TdtmAnalisIMG> DataModule;
     std::unique_ptr<TfrmAtlas> Window;
     TkivTreeView *Tree = nullptr;
     ThxDBGrid *Grid = nullptr;
