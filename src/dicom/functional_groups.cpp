@@ -1,6 +1,6 @@
 #include "dicom/functional_groups.h"
 
-#include "dicom/element_list.h"
+#include "dicom/sequence_items.h"
 
 namespace {
 
@@ -12,16 +12,11 @@ enum : std::uint16_t {
     PixelValueTransformation = 0x9145
 };
 
-const TDicomAttributes *FirstItem(const TDicomAttributes *list, std::uint16_t group, std::uint16_t element)
-{
-    const TDicomAttribute *sequence = list ? list->GetItem(group, element) : nullptr;
-    return sequence ? sequence->GetAttributes(0) : nullptr;
-}
-
 const TDicomAttributes *FindFunction(const TDicomAttributes &attributes, std::uint16_t groups,
                                      std::uint16_t sequence)
 {
-    return FirstItem(FirstItem(&attributes, 0x5200, groups), 0x0028, sequence);
+    const TDicomAttributes *functions = ItemOf(attributes, 0x5200, groups);
+    return functions ? ItemOf(*functions, 0x0028, sequence) : nullptr;
 }
 
 // Null when there is none.
@@ -40,9 +35,9 @@ const TDicomAttribute *SpacingIn(const TDicomAttributes *list, std::uint16_t gro
 
 const TDicomAttribute *SpacingOfFrames(const TDicomAttributes &attributes, std::uint16_t groups)
 {
-    const TDicomAttribute *frames = attributes.GetItem(0x5200, groups), *common = nullptr;
-    for (int i = 0; const TDicomAttributes *frame = frames ? frames->GetAttributes(i) : nullptr; ++i) {
-        const TDicomAttribute *own = SpacingIn(FirstItem(frame, 0x0028, PixelMeasures), 0x0028, 0x0030);
+    const TDicomAttribute *common = nullptr;
+    for (int i = 0; const TDicomAttributes *frame = ItemOf(attributes, 0x5200, groups, i); ++i) {
+        const TDicomAttribute *own = SpacingIn(ItemOf(*frame, 0x0028, PixelMeasures), 0x0028, 0x0030);
         const auto differs = [&](int index) { return common->GetAsFloat(index) != own->GetAsFloat(index); };
         if (!own || (common && (differs(0) || differs(1))))
             return nullptr;
@@ -57,7 +52,7 @@ TDicomAttribute *FindFrameFunction(const TDicomAttributes &attributes, std::uint
                                    std::uint16_t element)
 {
     for (const std::uint16_t groups : {SharedGroups, PerFrameGroups}) {
-        const TDicomAttributes *functions = FirstItem(&attributes, 0x5200, groups);
+        const TDicomAttributes *functions = ItemOf(attributes, 0x5200, groups);
         for (int i = 0; functions && i < functions->GetCount(); ++i) {
             const TDicomAttributes *function = functions->GetItemByIndex(i)->GetAttributes(0);
             if (TDicomAttribute *found = function ? function->GetItem(group, element) : nullptr)

@@ -2,12 +2,12 @@
 
 #include "dicom/element_list.h"
 
-// The first item of a sequence; null when there is none.
-inline const TDicomAttributes *FirstItem(const TDicomAttributes &attributes, std::uint16_t group,
-                                         std::uint16_t element)
+// An item of a sequence; null when there is none.
+inline const TDicomAttributes *ItemOf(const TDicomAttributes &attributes, std::uint16_t group,
+                                      std::uint16_t element, int index = 0)
 {
     const TDicomAttribute *sequence = attributes.GetItem(group, element);
-    return sequence ? sequence->GetAttributes(0) : nullptr;
+    return sequence ? sequence->GetAttributes(index) : nullptr;
 }
 
 // visit(TDicomAttributes &) for each item of a sequence that may be missing.

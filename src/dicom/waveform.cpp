@@ -1,19 +1,12 @@
 #include "dicom/waveform.h"
 
-#include "dicom/element_list.h"
+#include "dicom/sequence_items.h"
 
 namespace {
 
-const TDicomAttributes *FirstItem(const TDicomAttributes &attributes, std::uint16_t group,
-                                  std::uint16_t element)
-{
-    const TDicomAttribute *sequence = attributes.GetItem(group, element);
-    return sequence ? sequence->GetAttributes(0) : nullptr;
-}
-
 std::string CodeText(const TDicomAttributes &channel, std::uint16_t sequence, std::uint16_t element)
 {
-    const TDicomAttributes *code = FirstItem(channel, 0x003A, sequence);
+    const TDicomAttributes *code = ItemOf(channel, 0x003A, sequence);
     return code ? code->GetString(0x0008, element) : std::string();
 }
 
@@ -33,7 +26,7 @@ TDicomWaveformChannel ReadChannel(const TDicomAttributes &item)
 
 TDicomWaveForm::TDicomWaveForm(const TDicomAttributes &attributes)
 {
-    const TDicomAttributes *group = FirstItem(attributes, 0x5400, 0x0100);
+    const TDicomAttributes *group = ItemOf(attributes, 0x5400, 0x0100);
     if (!group)
         return;
     FNumberofWaveformSamples = group->getInteger(0x003A, 0x0010);

@@ -1,5 +1,6 @@
 #include "dicom/dataset.h"
 #include "dicom/new_uid.h"
+#include "dicom/sequence_items.h"
 #include "imaging/dicom_image.h"
 #include "imaging/state_references.h"
 #include "platform/date_time.h"

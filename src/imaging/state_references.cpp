@@ -1,6 +1,6 @@
 #include "imaging/state_references.h"
 
-#include "dicom/element_list.h"
+#include "dicom/sequence_items.h"
 #include "platform/text/byte_text.h"
 
 namespace {
@@ -14,13 +14,6 @@ const TDicomAttributes *ReferenceTo(const TDicomAttributes &item, std::string_vi
 }
 
 } // namespace
-
-const TDicomAttributes *ItemOf(const TDicomAttributes &list, std::uint16_t group, std::uint16_t element,
-                               int index)
-{
-    const TDicomAttribute *sequence = list.GetItem(group, element);
-    return sequence ? sequence->GetAttributes(index) : nullptr;
-}
 
 bool NamesImage(const TDicomAttributes &item, std::string_view uid)
 {

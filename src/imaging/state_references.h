@@ -10,10 +10,6 @@ class TDicomAttributes;
 // A presentation state is for one or more images, and its items for some of them. Images go
 // by their SOP Instance UID.
 
-// An item of a sequence; null when there is none.
-const TDicomAttributes *ItemOf(const TDicomAttributes &list, std::uint16_t group, std::uint16_t element,
-                               int index = 0);
-
 bool NamesImage(const TDicomAttributes &item, std::string_view uid);
 // An item without images of its own is for all images of the state.
 bool IsForImage(const TDicomAttributes &state, const TDicomAttributes &item, std::string_view uid);

@@ -1,5 +1,6 @@
 #include "dicom/object_list/datasets.h"
 
+#include "dicom/sequence_items.h"
 #include "imaging/dicom_image.h"
 #include "imaging/state_references.h"
 
@@ -276,9 +277,9 @@ void TDicomDatasets::SetPresentationSates(const TDicomDatasets &states)
                 return true;
         return false;
     };
+    const std::vector<TDicomDataset *> all = states.Shown();
     for (TDicomDataset *dataset : Shown()) {
         TDicomImage *image = dataset->Attributes().ImageData();
-        const std::vector<TDicomDataset *> all = states.Shown();
         const auto state = std::ranges::find_if(all, [&](const TDicomDataset *candidate) {
             return image && isFor(candidate->Attributes(), dataset->ImageUID());
         });

@@ -2,7 +2,7 @@
 
 #include "database/dicom_text.h"
 #include "dicom/element_list.h"
-#include "dicom/structured_report/items.h"
+#include "dicom/sequence_items.h"
 #include "platform/text/code_page.h"
 
 #include <iterator>
@@ -132,17 +132,17 @@ QString TSRContentItem::Text(const TDicomAttributes *attributes, std::uint16_t g
 
 QString TSRContentItem::CodeValue() const
 {
-    return Text(FirstItem(FAttributes, 0x0040, 0xA043), 0x0008, 0x0100);
+    return Text(ItemOf(FAttributes, 0x0040, 0xA043), 0x0008, 0x0100);
 }
 
 QString TSRContentItem::CodingSchemeDesignator() const
 {
-    return Text(FirstItem(FAttributes, 0x0040, 0xA043), 0x0008, 0x0102);
+    return Text(ItemOf(FAttributes, 0x0040, 0xA043), 0x0008, 0x0102);
 }
 
 QString TSRContentItem::CodeMeaning() const
 {
-    return Text(FirstItem(FAttributes, 0x0040, 0xA043), 0x0008, 0x0104);
+    return Text(ItemOf(FAttributes, 0x0040, 0xA043), 0x0008, 0x0104);
 }
 
 QString TSRContentItem::AsString() const

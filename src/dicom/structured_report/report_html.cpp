@@ -1,6 +1,6 @@
 #include "dicom/structured_report/content_item.h"
 
-#include "dicom/structured_report/items.h"
+#include "dicom/sequence_items.h"
 #include "dicom/uid_registry.h"
 #include "platform/text/locale_text.h"
 
@@ -186,7 +186,7 @@ void TSRContentItem::ItemToHtml(QStringList &lines) const
         ValueToHtml(lines, NumberAsHtml());
         break;
     case srvtCODE:
-        if (const TDicomAttributes *code = FirstItem(FAttributes, 0x0040, 0xA168)) {
+        if (const TDicomAttributes *code = ItemOf(FAttributes, 0x0040, 0xA168)) {
             const QString meaning = HtmlText(code, 0x0008, 0x0104);
             QStringList codes = {HtmlText(code, 0x0008, 0x0100), HtmlText(code, 0x0008, 0x0102)};
             codes.removeAll(QString());
@@ -209,7 +209,7 @@ void TSRContentItem::ItemToHtml(QStringList &lines) const
         ReferenceToHtml(lines);
         break;
     case srvtWAVEFORM: {
-        const TDicomAttributes *curve = FirstItem(FAttributes, 0x0008, 0x1199);
+        const TDicomAttributes *curve = ItemOf(FAttributes, 0x0008, 0x1199);
         mention("WAVEFORM", Html(ClassName(Text(curve, 0x0008, 0x1150), &TUIDEntry::Name)) + ' '
                                 + NumbersText(curve ? curve->GetItem(0x0040, 0xA0B0) : nullptr, 2));
         break;
@@ -317,22 +317,22 @@ void TSRContentItem::TextToHtml(QStringList &lines) const
 
 QString TSRContentItem::NumberAsHtml() const
 {
-    const TDicomAttributes *measured = FirstItem(FAttributes, 0x0040, 0xA300);
-    const TDicomAttributes *units = measured ? FirstItem(*measured, 0x0040, 0x08EA) : nullptr;
+    const TDicomAttributes *measured = ItemOf(FAttributes, 0x0040, 0xA300);
+    const TDicomAttributes *units = measured ? ItemOf(*measured, 0x0040, 0x08EA) : nullptr;
     const TDicomAttribute *value = units ? measured->GetItem(0x0040, 0xA30A) : nullptr;
     QStringList parts;
     if (value && value->GetCount() > 0)
         parts += "<u>" + NumberText(value->GetAsFloat()).rightJustified(15) + ' '
                  + HtmlText(units, 0x0008, 0x0100) + "</u>";
     // Why there is no value, or how far it can be trusted.
-    if (const TDicomAttributes *qualifier = FirstItem(FAttributes, 0x0040, 0xA301))
+    if (const TDicomAttributes *qualifier = ItemOf(FAttributes, 0x0040, 0xA301))
         parts += '[' + HtmlText(qualifier, 0x0008, 0x0104) + ']';
     return parts.join(' ');
 }
 
 void TSRContentItem::ReferenceToHtml(QStringList &lines) const
 {
-    const TDicomAttributes *reference = FirstItem(FAttributes, 0x0008, 0x1199);
+    const TDicomAttributes *reference = ItemOf(FAttributes, 0x0008, 0x1199);
     const QString instance = HtmlText(reference, 0x0008, 0x1155),
                   className = Html(ClassName(Text(reference, 0x0008, 0x1150)));
     QString frames = HtmlText(reference, 0x0008, 0x1160).replace('\\', ", ");

@@ -1,5 +1,5 @@
 #include "database/dicom_text.h"
-#include "dicom/element_list.h"
+#include "dicom/sequence_items.h"
 #include "imaging/dicom_image.h"
 #include "imaging/draw/draw_objects.h"
 #include "imaging/state_references.h"

@@ -4,7 +4,6 @@
 #include <QtNetwork/QLocalServer>
 
 #include <memory>
-#include <vector>
 
 class QLocalSocket;
 class TframeAnalisIsobr;

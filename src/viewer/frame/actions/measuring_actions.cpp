@@ -223,7 +223,7 @@ void TMeasuringActions::CreateToolMenu()
         return item;
     };
     add("Удалить", [this] { DeleteTool(); });
-    add("Удалить все", [this] { DeleteAllTools(*FToolOfMenu.Image); });
+    add("Удалить все", [this] { DeleteAllTools(); });
     mnuDeleteVolume = add("Удалить объём", [this] {
         if (const auto volume = static_cast<TCustomArea *>(FToolOfMenu.Tool)->frmCalcVolume())
             volume->DeleteVolume();
@@ -258,10 +258,10 @@ void TMeasuringActions::DeleteTool()
     FPanels.RePaintPanelImageAll();
 }
 
-void TMeasuringActions::DeleteAllTools(TIsobr &image)
+void TMeasuringActions::DeleteAllTools()
 {
-    image.MeasuringToolList().Clear();
-    image.SetModified(true);
+    FToolOfMenu.Image->MeasuringToolList().Clear();
+    FToolOfMenu.Image->SetModified(true);
     FPanels.RePaintPanelImageAll();
 }
 

@@ -39,7 +39,7 @@ private:
     std::uint16_t AreaKindID() const;
     void Calibrate(const THeldTool &line);
     void DeleteTool();
-    void DeleteAllTools(TIsobr &image);
+    void DeleteAllTools();
     void DeleteIsmer();
 
     const TViewerActions &FActions;
