@@ -51,9 +51,9 @@ TPanelOptions PanelOptions(const TFrameSettings &settings)
 }
 
 // What the program shows by itself beside the usual buttons, and in place of them.
-const QStringList StandaloneButtons = {"sbtFragment=1",  "btnRefresh=1",    "sbtSave=0",
-                                       "sbtDelete=0",    "sbt3DObrab=0",    "sbtImagePrior=0",
-                                       "sbtImageNext=0", "sbtImagesMerge=0"};
+const QStringList StandaloneButtons = {"sbtIsmer=1",      "sbtFragment=1",  "btnRefresh=1",
+                                       "sbtSave=0",       "sbtDelete=0",    "sbt3DObrab=0",
+                                       "sbtImagePrior=0", "sbtImageNext=0", "sbtImagesMerge=0"};
 
 // An atlas shows images; it neither changes them nor sends them on.
 const QStringList HiddenInAtlas = {

@@ -5,11 +5,13 @@
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
 #include "support/dialog_answers.h"
+#include "viewer/measuring/ismer_dlg.h"
 #include "viewer/panels/scroll_bar.h"
 
 #include <QFile>
 #include <QLabel>
 #include <QProgressBar>
+#include <QToolButton>
 
 TEST_F(ViewerWindow, OpensTheStudiesOfThePackage)
 {
@@ -46,6 +48,18 @@ TEST_F(ViewerWindow, WheelAndKeysReachTheImages)
     QTest::keyClick(&Panel().ScrollBar(), Qt::Key_0);
     EXPECT_EQ(View().IsobrData()->WindowWidth, 400);
     EXPECT_EQ(View().IsobrData()->WindowCenter, 40);
+}
+
+TEST_F(ViewerWindow, HasTheMeasurementsByItself)
+{
+    Open(1);
+    WaitForImages();
+    auto *const button = Window->findChild<QToolButton *>("sbtIsmer");
+    ASSERT_TRUE(button->isVisible());
+    button->click();
+    EXPECT_TRUE(std::ranges::any_of(QApplication::topLevelWidgets(), [](QWidget *window) {
+        return dynamic_cast<TfrmIsmerDLG *>(window) && window->isVisible();
+    }));
 }
 
 TEST_F(ViewerWindow, ShowsTheValueUnderTheMouse)
