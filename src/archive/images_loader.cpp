@@ -3,6 +3,7 @@
 #include "archive/databases/database_ris.h"
 #include "archive/do_and_finish.h"
 #include "archive/local_images.h"
+#include "image_model/image/image_name.h"
 #include "image_model/image/mammography.h"
 #include "image_model/image/study_item.h"
 #include "platform/errors.h"
@@ -31,6 +32,32 @@ bool HasContent(const TIsobr &image)
     return !image.Empty() || image.DicomDataset();
 }
 
+void SetStoredData(TIsobr &image, const IProtocolItem &study, const TRetrieveImageData &data)
+{
+    image.SetIsobrDBID(data.ImageDBID);
+    image.SetDataID({data.NumberSerii, data.NumberIsobr, data.ImageDateTime, FromAnsi(data.Marker)});
+    if (data.NumberSerii < 0)
+        image.SetNumberIsobrFullOLD(data.NumberIsobr);
+    image.SetIsSavedBD(true);
+    image.SetProtocol(study);
+}
+
+// The cause alone would not tell which image it is.
+template <class TRead>
+auto ReadNamed(const IProtocolItem &study, const TRetrieveImageData &data, TRead &&read)
+{
+    try {
+        return read();
+    } catch (const std::exception &) {
+        TIsobr image;
+        image.SetIsKino(data.Kino);
+        SetStoredData(image, study, data);
+        RaiseAgain(QString("%1 (%2) в базе данных не читается.\r\n")
+                       .arg(ImageName(image), ShownPatientName(study))
+                       .toStdString());
+    }
+}
+
 IIsobr ReadArchiveFile(const QString &fileName, const QString &kinoFileName, bool isKino)
 {
     const auto remove = qScopeGuard([&] { QFile::remove(fileName); });
@@ -44,35 +71,24 @@ IIsobr ReadArchiveFile(const QString &fileName, const QString &kinoFileName, boo
     return image;
 }
 
-void SetStoredData(TIsobr &image, const IProtocolItem &study, const TRetrieveImageData &data)
-{
-    image.SetIsobrDBID(data.ImageDBID);
-    image.SetDataID({data.NumberSerii, data.NumberIsobr, data.ImageDateTime, FromAnsi(data.Marker)});
-    if (data.NumberSerii < 0)
-        image.SetNumberIsobrFullOLD(data.NumberIsobr);
-    image.SetIsSavedBD(true);
-    image.SetProtocol(study);
-}
-
 struct TReadingImage {
     const TImageData *Stored;
     std::future<IIsobr> Image;
 };
 
-std::future<IIsobr> StartReading(QThreadPool &readers, const TldbProtocolImages &database,
-                                 const TImageData &stored)
+std::future<IIsobr> StartReading(QThreadPool &readers, const IProtocolItem &study, const TImageData &stored)
 {
     const TRetrieveImageData &data = stored.RetrieveData();
-    const QString fileName = database.GetImageArchiveFileName(data.ImageDBID);
+    const QString fileName = study->LocalDB().GetImageArchiveFileName(data.ImageDBID);
     try {
-        stored.GetImage(fileName);
+        ReadNamed(study, data, [&] { stored.GetImage(fileName); });
     } catch (...) {
         QFile::remove(fileName);
         throw;
     }
     const auto read = std::make_shared<std::packaged_task<IIsobr()>>(
-        [fileName, kinoFileName = database.GetImageKinoFileName(data.ImageDBID), isKino = data.Kino] {
-            return ReadArchiveFile(fileName, kinoFileName, isKino);
+        [study, &data, fileName, kinoFileName = study->LocalDB().GetImageKinoFileName(data.ImageDBID)] {
+            return ReadNamed(study, data, [&] { return ReadArchiveFile(fileName, kinoFileName, data.Kino); });
         });
     readers.start([read] { (*read)(); });
     return read->get_future();
@@ -83,9 +99,12 @@ std::future<IIsobr> StartReading(QThreadPool &readers, const TldbProtocolImages 
 IIsobr ReadStoredImage(const TImageData &stored, const IProtocolItem &study, const QString &fileName,
                        const QString &kinoFileName)
 {
-    stored.GetImage(fileName);
-    IIsobr image = ReadArchiveFile(fileName, kinoFileName, stored.RetrieveData().Kino);
-    SetStoredData(*image, study, stored.RetrieveData());
+    const TRetrieveImageData &data = stored.RetrieveData();
+    IIsobr image = ReadNamed(study, data, [&] {
+        stored.GetImage(fileName);
+        return ReadArchiveFile(fileName, kinoFileName, data.Kino);
+    });
+    SetStoredData(*image, study, data);
     return image;
 }
 
@@ -183,7 +202,7 @@ void TImagesLoader::LoadStoredImages(const IProtocolItem &study, TImageLoadList 
             std::deque<TReadingImage> ahead;
             for (const TImageData *next = stored.FirstImage(); next || !ahead.empty();) {
                 for (; next && ahead.size() < ImagesReadAhead; next = stored.NextImage())
-                    ahead.push_back({next, StartReading(readers, study->LocalDB(), *next)});
+                    ahead.push_back({next, StartReading(readers, study, *next)});
                 IIsobr image;
                 try {
                     image = ahead.front().Image.get();

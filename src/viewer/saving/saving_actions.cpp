@@ -2,6 +2,7 @@
 
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
+#include "image_model/image/image_name.h"
 #include "viewer/exchange/import_menu.h"
 #include "viewer/frame/viewer_frame.h"
 #include "viewer/module/data_module.h"
@@ -25,16 +26,9 @@ bool IsUnsaved(const IIsobr &image)
     return !image->IsSavedBD() || image->Modified();
 }
 
-QString Numbers(const TIsobr &image)
-{
-    const TIsobrDataID id = image.DataID();
-    return QString("%1/%2").arg(id.NumberSerii).arg(id.NumberIsobr);
-}
-
 QString SaveQuestion(const TIsobr &image)
 {
-    const QString subject = image.IsKino() ? QString("Серия изображений № %1").arg(image.DataID().NumberSerii)
-                                           : "Изображение № " + Numbers(image);
+    const QString subject = ImageName(image);
     const QString ending = image.IsKino() ? "а" : "о";
     return image.IsSavedBD() ? subject + " изменен" + ending + ". Сохранить в базе данных?"
                              : subject + " не сохранен" + ending + " в базе данных. Сохранить?";
@@ -44,10 +38,12 @@ QString DeleteQuestion(const TIsobr &image, bool selected)
 {
     if (selected)
         return "Удалить выделенные изображения из базы данных?";
-    if (image.IsKino())
-        return QString("Удалить серию изображений (кино) № %1 из базы данных?")
-            .arg(image.DataID().NumberSerii);
-    return "Удалить изображение № " + Numbers(image) + " из базы данных?";
+    const TIsobrDataID id = image.DataID();
+    return image.IsKino()
+               ? QString("Удалить серию изображений (кино) № %1 из базы данных?").arg(id.NumberSerii)
+               : QString("Удалить изображение № %1/%2 из базы данных?")
+                     .arg(id.NumberSerii)
+                     .arg(id.NumberIsobr);
 }
 
 } // namespace
