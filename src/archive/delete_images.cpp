@@ -8,6 +8,9 @@
 #include "archive/study_update.h"
 #include "image_model/image/study_item.h"
 #include "platform/errors.h"
+#include "platform/text/exception_text.h"
+
+#include <QScopeGuard>
 
 #include <optional>
 
@@ -83,9 +86,17 @@ public:
 
     void FinishStudy()
     {
-        if (FStudy)
+        if (!FStudy)
+            return;
+        const auto letGo = qScopeGuard([this] { FStudy.reset(); });
+        try {
             FStudy->Finish();
-        FStudy.reset();
+        } catch (const std::exception &) { // stopped by the user, too
+            throw std::runtime_error(
+                ("Изображения удалены, но на других рабочих местах они могут быть ещё видны.\r\n"
+                 + CurrentExceptionText())
+                    .toStdString());
+        }
     }
 
 private:
@@ -118,12 +129,19 @@ void DeleteProtocolImages(TIBDatabase &host, const QString &dicomArchive, const 
     TDatabaseRIS database(host);
     const TDatabaseRIS::TVolume current = database.GetNameCurrentDatabaseImages();
     const QString images = OwnImages(database, protocol);
-    TdtbImagesFB volume(current.DatabaseName, false);
-    if (NamesVolume(imageDBVolumes, current.ID) && !images.isEmpty())
-        volume.DeleteProtocolImages(images);
-    if (!dicomArchive.isEmpty() && !images.isEmpty())
-        TDatabasePACS::DeleteProtocolImagesFromDicomDB(dicomArchive, images);
-    volume.CommitTransaction();
+    const bool inCurrent = NamesVolume(imageDBVolumes, current.ID);
+    if (!images.isEmpty()) {
+        // Copies on other workstations are outdated from the commit on, also those that are made meanwhile.
+        TDatabaseWork update(database);
+        database.SetProtocolImagesUpdateDateTime(protocol.ProtocolType, protocol.CardID, protocol.ProtocolID);
+        TdtbImagesFB volume(current.DatabaseName, false);
+        if (inCurrent)
+            volume.DeleteProtocolImages(images);
+        if (!dicomArchive.isEmpty())
+            TDatabasePACS::DeleteProtocolImagesFromDicomDB(dicomArchive, images);
+        volume.CommitTransaction();
+        update.Commit();
+    }
     DeleteLocalDBProtocol(protocol);
 }
 

@@ -1,10 +1,8 @@
 #include "database/ib_utils.h"
 
+#include "platform/retry_pause.h"
 #include "platform/text/exception_text.h"
 #include "platform/ticks.h"
-
-#include <chrono>
-#include <thread>
 
 namespace {
 
@@ -50,7 +48,7 @@ void ExecQueryRetry(TIBSQL &statement, const QString &errorText, std::uint32_t t
             if (TicksElapsed(start, timeLimit))
                 throw std::runtime_error((errorText + ' ' + CurrentExceptionText()).toStdString());
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(pause));
+        PauseBeforeRetry(std::chrono::milliseconds(pause));
     }
 }
 

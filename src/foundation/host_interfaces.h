@@ -353,7 +353,8 @@ public:
     // Null when a window shows these protocols already: it comes to the front.
     virtual QWidget *ShowAnalisImagesForm(TAnalisIsobrMode mode, const TImagesProtocolIDList &protocols,
                                           TProtocolType type, int workstationID) = 0;
-    // imageDBVolumes: the numbers of the volumes that hold the images, separated by ";".
+    // imageDBVolumes: the numbers of the volumes that hold the images, separated by ";". Changes the
+    // protocol's row, which no transaction of the host may hold meanwhile. Raises when the images stay.
     virtual void DeleteProtocolImages(int databaseID, const QString &imageDBVolumes, TProtocolType type,
                                       int cardID, int protocolID) = 0;
     virtual void ShowAtlas(std::shared_ptr<IPatientCardClick> cardClick,

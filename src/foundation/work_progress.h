@@ -1,6 +1,10 @@
 #pragma once
 
+#include "platform/retry_pause.h"
+
 #include <QProgressDialog>
+
+#include <optional>
 
 // Long work of the main thread: what it is at, how far it has come, and a button that stops it.
 // It shows itself only when the work takes its time.
@@ -10,10 +14,28 @@ public:
 
     bool Step(const QString &subject);         // false once the user has stopped it
     void StepOrCancel(const QString &subject); // raises ECancelled then
+    void WaitOrCancel(const QString &subject); // shows itself at once, without a step
     void Hide() { FDialog.reset(); }
     void AddSteps(int count) { FDialog.setMaximum(FDialog.maximum() + count); }
 
 private:
+    void SetSubject(const QString &subject);
+
     QProgressDialog FDialog;
     int FDone = 0;
+};
+
+// While it lives, the main thread stays no frozen window when others hold its work up: it says so,
+// and the user can stop the wait, which raises ECancelled.
+class TWaitProgress {
+public:
+    explicit TWaitProgress(const QString &title);
+
+private:
+    void OnPause(std::chrono::milliseconds pause);
+
+    const QString FTitle;
+    std::chrono::milliseconds FWaited{0};
+    std::optional<TWorkProgress> FProgress; // while there is a wait to be seen
+    const TPauseWatch FWatch;
 };

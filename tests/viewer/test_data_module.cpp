@@ -119,6 +119,31 @@ TEST(DataModule, DeletesAProtocolInTheDatabaseThatIsNamed)
     EXPECT_EQ(ownVolume.RunSQL("select ID from IMAGES;"), "");
 }
 
+// Another workstation may hold the protocol's row for long.
+TEST(DataModule, WaitForABusyProtocolCanBeStopped)
+{
+    const TTestDatabase volume(VolumeTables(1) + "insert into IMAGES (ID, PROTOCOL_ID) values (1, '1.5.7');");
+    const auto host = std::make_shared<TTestHost>(
+        QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
+                "insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (1, 5, 7);")
+            .arg(volume.FileName()));
+    const TdtmAnalisIMG module(host);
+    TIBDatabase other(host->Database.File.FileName());
+    other.Connect();
+    TIBTransaction holder(other);
+    const auto hold = [&] {
+        holder.StartTransaction();
+        TIBSQL(other, holder, "update PROTOCOL set ARHNUMBER = '1'").ExecQuery();
+    };
+    hold();
+    WhenAsked([](QWidget &dialog) { dialog.findChild<QPushButton *>()->click(); });
+    EXPECT_ANY_THROW(module.DeleteProtocolImages(-1, "1", ptDiagnost, 5, 7));
+    EXPECT_EQ(volume.RunSQL("select ID from IMAGES;"), "1");
+    WhenAsked([&](QWidget &) { holder.Rollback(); });
+    module.DeleteProtocolImages(-1, "1", ptDiagnost, 5, 7);
+    EXPECT_EQ(volume.RunSQL("select ID from IMAGES;"), "");
+}
+
 TEST(DataModule, TakesSettingsFromTheHostsFile)
 {
     const QTemporaryDir folder;

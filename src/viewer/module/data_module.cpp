@@ -5,8 +5,10 @@
 #include "archive/local_images_cleanup.h"
 #include "database/ib_database.h"
 #include "foundation/select_pacs_host.h"
+#include "foundation/work_progress.h"
 #include "image_model/formats/dicom_export.h"
 #include "network/client/client.h"
+#include "platform/errors.h"
 #include "platform/files/paths.h"
 #include "platform/main_thread.h"
 #include "viewer/capture/capture_libraries.h"
@@ -19,6 +21,17 @@
 namespace {
 
 TReferenceTables *Transliterator = nullptr; // of the data module that came last
+
+void DeleteImagesOf(const TProtocolLoadDB_ID &protocol, TIBDatabase &host, const QString &dicomArchive,
+                    const QString &imageDBVolumes)
+{
+    try {
+        const TWaitProgress progress("Удаление изображений");
+        DeleteProtocolImages(host, dicomArchive, protocol, imageDBVolumes);
+    } catch (const ECancelled &) { // the host must not take them for deleted
+        throw std::runtime_error("Удаление прервано. Изображения исследования остались в базе данных.");
+    }
+}
 
 } // namespace
 
@@ -199,7 +212,7 @@ void TdtmAnalisIMG::DeleteProtocolImages(int databaseID, const QString &imageDBV
         return;
     const TProtocolLoadDB_ID protocol{databaseID, cardID, protocolID, type};
     if (databaseID == -1) {
-        ::DeleteProtocolImages(*dtbIBKartProtocol(), FPacsDatabaseName, protocol, imageDBVolumes);
+        DeleteImagesOf(protocol, *dtbIBKartProtocol(), FPacsDatabaseName, imageDBVolumes);
         return;
     }
     // Its numbers mean another patient in the host's own.
@@ -208,14 +221,16 @@ void TdtmAnalisIMG::DeleteProtocolImages(int databaseID, const QString &imageDBV
         throw std::runtime_error(
             QString("База данных с номером %1 неизвестна.").arg(databaseID).toStdString());
     TDatabaseRIS other(name);
-    ::DeleteProtocolImages(other.Database(), other.GetPACSDatabaseName(), protocol, imageDBVolumes);
+    DeleteImagesOf(protocol, other.Database(), other.GetPACSDatabaseName(), imageDBVolumes);
 }
 
 void TdtmAnalisIMG::DeleteIsobrFromBD(const std::vector<IIsobr> &images,
                                       const std::function<void(const IIsobr &)> &deleted) const
 {
-    if (HasHost())
-        ::DeleteIsobrFromBD(*dtbIBKartProtocol(), FPacsDatabaseName, images, deleted);
+    if (!HasHost())
+        return;
+    const TWaitProgress progress("Удаление изображений");
+    ::DeleteIsobrFromBD(*dtbIBKartProtocol(), FPacsDatabaseName, images, deleted);
 }
 
 void TdtmAnalisIMG::AddWindow(QObject *window) const
