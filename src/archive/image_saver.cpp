@@ -97,17 +97,33 @@ void TImageSaver::LetGoOfStudy()
 void TImageSaver::SaveProperties()
 {
     TIsobr &image = *FProgress.Image;
-    std::string properties;
-    TakeUnmodified(image, [&] { properties = image.ImageProperties(); });
+    TldbProtocolImages &localDB = FStudy->Study()->LocalDB();
+    TPropertiesChange change{
+        image.IsobrDBID(), localDB.KnownProperties(image.IsobrDBID()), {}, FProgress.ReplaceOthers};
+    TakeUnmodified(image, [&] { change.New = image.ImageProperties(); });
     OrModified(image, [&] {
-        const TIsobrDBID &id = image.IsobrDBID();
-        if (id.DBVersion != 2 || !FVolumes.UpdateImageProperties(id, properties)) {
-            if (!FProperties)
-                FProperties =
-                    std::make_unique<TdtmDBImageProps>(FRISDatabase.GetImagePropertiesDatabaseName());
-            FProperties->UpdateImageProperties(id, FStudy->Study()->GetProtocolIDStr(), properties);
+        if (change.Image.DBVersion != 2 || !FVolumes.UpdateImageProperties(change))
+            SavePropertiesOfClosedVolume(change);
+        try {
+            localDB.UpdateImageProps(change.Image, change.New);
+        } catch (...) {
+            FStudy->LocalDBIsNotCurrent();
+            throw;
         }
-        FStudy->Study()->LocalDB().UpdateImageProps(image);
+    });
+}
+
+void TImageSaver::SavePropertiesOfClosedVolume(const TPropertiesChange &change)
+{
+    if (!FProperties)
+        FProperties = std::make_unique<TdtmDBImageProps>(FRISDatabase.GetImagePropertiesDatabaseName());
+    FProperties->UpdateImageProperties(change, FStudy->Study()->GetProtocolIDStr(), [&] {
+        const std::vector<QString> volume = FRISDatabase.VolumeNames(QString::number(change.Image.DBNumber));
+        if (change.Image.DBVersion != 2 || volume.empty())
+            return change.Known; // closed long before this image was opened
+        if (!FClosedVolume || FClosedVolume->dtbImages().DatabaseName != volume.front())
+            FClosedVolume = std::make_unique<TdtbImagesFB>(volume.front(), true);
+        return FClosedVolume->ReadImageProperties(change.Image);
     });
 }
 
@@ -117,13 +133,6 @@ void TImageSaver::SaveNewImage()
         OrModified(*FProgress.Image, [this] {
             if (!FProgress.Stored)
                 WriteToVolume();
-            const TImagesProtocolData2 &study = FStudy->Study()->ProtocolData();
-            for (const int volume : FProgress.Stored->Volumes)
-                if (!FStudyVolumes.contains(volume)) {
-                    FRISDatabase.UpdateProtocolAfterSaveImage(study.ProtocolType, study.NumberKartProt,
-                                                              study.NumberIsslProt, QString::number(volume));
-                    FStudyVolumes.insert(volume);
-                }
             if (FDicomArchive && !FProgress.InArchive)
                 EnterIntoArchive();
         });
@@ -145,7 +154,22 @@ void TImageSaver::WriteToVolume()
             FProgress.Header = CopyHeader(image);
         image.SaveImageToArhiveStream(record);
     });
-    FProgress.Stored = FVolumes.SaveImageToDatabase(FStudy->Study()->GetProtocolIDStr(), params, record);
+    FProgress.Stored = FVolumes.SaveImageToDatabase(
+        FStudy->Study()->GetProtocolIDStr(), params, record,
+        [this](const TVolumeImage &stored) { TellHostOfVolumes(stored.Volumes); });
+}
+
+// Before the image is there: should the program end in between, a volume is looked through in vain.
+// The other way round nobody would find the image, and it would be saved once more.
+void TImageSaver::TellHostOfVolumes(const std::vector<int> &volumes)
+{
+    const TImagesProtocolData2 &study = FStudy->Study()->ProtocolData();
+    for (const int volume : volumes)
+        if (!FStudyVolumes.contains(volume)) {
+            FRISDatabase.UpdateProtocolAfterSaveImage(study.ProtocolType, study.NumberKartProt,
+                                                      study.NumberIsslProt, QString::number(volume));
+            FStudyVolumes.insert(volume);
+        }
 }
 
 // In one piece: an entry without its image would stay for ever.

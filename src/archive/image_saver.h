@@ -23,6 +23,9 @@ public:
     void Begin(const IIsobr &image);
     void Save();
     void GiveUp(); // instead of another Save: takes back what was stored of an unsaved image
+    // Save raises EChangedByOthers rather than take their work away, and EDeletedByOthers for a stored
+    // image that is gone. After this the first no more, for the image in hand.
+    void ReplaceOthersChanges() { FProgress.ReplaceOthers = true; }
     // Others can open the study until the next Save, which waits for them.
     void LetGoOfStudy();
 
@@ -34,15 +37,18 @@ public:
 private:
     void TakeStudy();
     void SaveProperties();
+    void SavePropertiesOfClosedVolume(const TPropertiesChange &change);
     void SaveNewImage();
     void WriteToVolume();
+    void TellHostOfVolumes(const std::vector<int> &volumes);
     void EnterIntoArchive();
     void FileLocally();
 
     TDatabaseRIS FRISDatabase;
     TdtbSaveImagesFB FVolumes;
     const std::unique_ptr<TDatabasePACS> FDicomArchive;
-    std::unique_ptr<TdtmDBImageProps> FProperties; // opened when needed
+    std::unique_ptr<TdtmDBImageProps> FProperties; // opened when needed, and so is this
+    std::unique_ptr<TdtbImagesFB> FClosedVolume;
 
     std::optional<TStudyUpdate> FStudy;
     std::set<int> FStudyVolumes; // that the host was told of
@@ -54,6 +60,7 @@ private:
         std::unique_ptr<TDicomDataset> Header{}; // for the archive
         std::optional<TVolumeImage> Stored{};
         bool InArchive = false, Known = false; // Known: the image has its new identity
+        bool ReplaceOthers = false;
     };
     TProgress FProgress;
 };

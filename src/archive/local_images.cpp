@@ -2,10 +2,13 @@
 
 #include "archive/images_file.h"
 #include "archive/protocol_record.h"
+#include "image_model/image/image_name.h"
 #include "image_model/image/mammography.h"
 #include "image_model/image/study_item.h"
+#include "platform/errors.h"
 #include "platform/files/folders.h"
 #include "platform/files/temp_folder.h"
+#include "platform/retry_pause.h"
 #include "platform/text/exception_text.h"
 
 #include <QDir>
@@ -15,7 +18,6 @@
 #include <atomic>
 #include <cerrno>
 #include <stdexcept>
-#include <thread>
 
 #include <unistd.h>
 
@@ -120,7 +122,7 @@ void TldbProtocolImages::LockDatabase()
                       "Пожалуйста, подождите и повторите.\r\n"
                       + CurrentExceptionText());
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        PauseBeforeRetry(std::chrono::milliseconds(50));
     }
 }
 
@@ -221,7 +223,7 @@ void TldbProtocolImages::AddImage(TIsobr &image, const std::shared_ptr<TImagesFi
     entry.Kino = image.IsKino();
     entry.KinoFileName = image.KinoFileName();
     entry.ImageDateTime = id.DateTime;
-    entry.ImageProps = properties;
+    entry.ImageProps = FKnownProperties[entry.ImageDBID] = properties;
     entry.ImageState = state;
     entry.MGIndex = id.MGIndex;
     entry.SeriesUID = image.SeriesUID();
@@ -258,8 +260,15 @@ bool TldbProtocolImages::LoadNextImage(TIsobr &image)
     if (FImagesCurrIndex >= FLoadImages.size())
         return false;
     const TldbImageData &entry = FLoadImages[FImagesCurrIndex++];
-    if (entry.ImageState != isImportedTemporary)
+    if (entry.ImageState == isImportedTemporary)
+        return true;
+    try {
         LoadImageFromEntry(image, entry);
+    } catch (const std::exception &) {
+        RaiseAgain((ImageName(entry.Kino, entry.NumberSerii, entry.NumberIsobr)
+                    + ": копия на этом компьютере не читается.\r\n")
+                       .toStdString());
+    }
     return true;
 }
 
@@ -271,6 +280,7 @@ void TldbProtocolImages::FinishLoadImages()
 void TldbProtocolImages::LoadImageFromEntry(TIsobr &image, const TldbImageData &entry)
 {
     image.LoadFromLocalDBStream(FImagesData, entry.ImageDataStartPos, entry.KinoFileName);
+    FKnownProperties[entry.ImageDBID] = entry.ImageProps;
     if (entry.ImageProps.empty())
         MGImageProcessing(image, true);
     else
@@ -348,15 +358,22 @@ void TldbProtocolImages::DeleteImage(const TIsobr &image)
     });
 }
 
-void TldbProtocolImages::UpdateImageProps(TIsobr &image)
+void TldbProtocolImages::UpdateImageProps(const TIsobrDBID &image, const std::string &properties)
 {
-    std::string properties = image.ImageProperties();
+    const std::scoped_lock lock(FCriticalSection);
+    FKnownProperties[image.GetIDStr()] = properties;
     ChangeImages([&] {
-        if (TldbImageData *entry = FImages.FindImageData(image.IsobrDBID().GetIDStr())) {
-            entry->ImageProps = std::move(properties);
+        if (TldbImageData *entry = FImages.FindImageData(image.GetIDStr())) {
+            entry->ImageProps = properties;
             FImages.SetChanged();
         }
     });
+}
+
+std::string TldbProtocolImages::KnownProperties(const TIsobrDBID &image)
+{
+    const std::scoped_lock lock(FCriticalSection);
+    return FKnownProperties[image.GetIDStr()];
 }
 
 void TldbProtocolImages::SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate)

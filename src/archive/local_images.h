@@ -60,10 +60,12 @@ public:
 
     // These save the index at once; for many images lock the database around them.
     void DeleteImage(const TIsobr &image);
-    void UpdateImageProps(TIsobr &image);
+    void UpdateImageProps(const TIsobrDBID &image, const std::string &properties);
     void SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate);
     bool IsCurrent(TDateTime imagesUpdated) const; // whether it has all images of that time
     void ClearDatabase();
+    // As the host's databases had them when this object last loaded or saved the image.
+    std::string KnownProperties(const TIsobrDBID &image);
     QString GetImageArchiveFileName(const TIsobrDBID &id) const;
     QString GetImageKinoFileName(const TIsobrDBID &id) const;
 
@@ -85,7 +87,8 @@ private:
     const QString FPathDBFiles, FProtocolDataFile, FImagesDataFile;
     TldbImageDataList FImages;
     std::shared_ptr<TImagesFile> FImagesData, FImagesDataTemp;
-    std::vector<TldbImageData> FLoadImages; // as they were when the load began
+    std::unordered_map<QString, std::string> FKnownProperties; // others change those in FImages
+    std::vector<TldbImageData> FLoadImages;                    // as they were when the load began
     std::size_t FImagesCurrIndex = 0;
     bool FServerImages = false; // LoadImage can find some
     bool FDeleteImages = false; // the data file may be longer than its images

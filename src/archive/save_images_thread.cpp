@@ -1,5 +1,6 @@
 #include "archive/save_images_thread.h"
 
+#include "image_model/image/image_name.h"
 #include "platform/errors.h"
 #include "platform/text/exception_text.h"
 #include "platform/window_hub.h"
@@ -24,6 +25,10 @@ void TSaveImageDBThread::Execute()
             error = CurrentExceptionText();
         }
         saver.FinishStudy();
+        if (!FDeletedByOthers.isEmpty())
+            hxMessageDlg("Другой пользователь удалил из базы данных:\r\n" + FDeletedByOthers.join("\r\n")
+                             + "\r\nВаши изменения этих изображений не сохранены.",
+                         mtError, {mbOK});
     } catch (const std::exception &) {
         error = CurrentExceptionText();
     }
@@ -34,34 +39,59 @@ void TSaveImageDBThread::Execute()
 
 bool TSaveImageDBThread::SaveImages(TImageSaver &saver)
 {
+    bool allSaved = true;
     for (const IIsobr &image : FImagesList) {
         Synchronize(OnImage);
         saver.Begin(image);
-        if (!SaveImage(saver)) {
-            saver.GiveUp();
+        const TResult result = SaveImage(saver, *image);
+        if (result == srSaved)
+            continue;
+        saver.GiveUp();
+        if (result == srStopped)
             return false;
-        }
+        allSaved = false;
     }
-    return true;
+    return allSaved;
 }
 
-bool TSaveImageDBThread::SaveImage(TImageSaver &saver)
+TSaveImageDBThread::TResult TSaveImageDBThread::SaveImage(TImageSaver &saver, const TIsobr &image)
 {
     while (!MustStop(saver)) {
         try {
             saver.Save();
-            return true;
+            return srSaved;
         } catch (const ECancelled &) {
             // The user wants to stop, or the program ends.
+        } catch (const EChangedByOthers &) {
+            if (!MayReplace(saver, image))
+                return srLeftOut;
+            saver.ReplaceOthersChanges();
+        } catch (const EDeletedByOthers &) {
+            FDeletedByOthers += ImageName(image);
+            return srLeftOut;
         } catch (const std::exception &) {
             if (!Confirmed(saver,
                            "Ошибка записи изображений в базу данных.\r\n" + CurrentExceptionText()
                                + "\r\nПовторить?",
                            mtError))
-                return false;
+                return srStopped;
         }
     }
-    return false;
+    return srStopped;
+}
+
+bool TSaveImageDBThread::MayReplace(TImageSaver &saver, const TIsobr &image)
+{
+    if (FMayReplaceAll)
+        return *FMayReplaceAll;
+    saver.LetGoOfStudy();
+    const int answer = hxMessageDlg(ImageName(image)
+                                        + ": другой пользователь тем временем сохранил свои изменения.\r\n"
+                                          "Заменить их вашими?",
+                                    mtConfirmation, {mbYes, mbNo, mbYesToAll, mbNoToAll});
+    if (answer == mrYesToAll || answer == mrNoToAll)
+        FMayReplaceAll = answer == mrYesToAll;
+    return answer == mrYes || answer == mrYesToAll;
 }
 
 // The user may be away, and others need the study.

@@ -3,7 +3,10 @@
 #include "archive/image_saver.h"
 #include "foundation/thread_message_dialog.h"
 
+#include <QStringList>
+
 #include <atomic>
+#include <optional>
 
 // Saves a list of images to the databases and asks the user what to do about failures.
 class TSaveImageDBThread : public ThxThreadMessageDlg {
@@ -20,12 +23,17 @@ protected:
     void Execute() override;
 
 private:
+    enum TResult { srSaved, srLeftOut, srStopped };
+
     bool SaveImages(TImageSaver &saver);
-    bool SaveImage(TImageSaver &saver);
+    TResult SaveImage(TImageSaver &saver, const TIsobr &image);
     bool MustStop(TImageSaver &saver);
+    bool MayReplace(TImageSaver &saver, const TIsobr &image);
     bool Confirmed(TImageSaver &saver, const QString &question, TMsgDlgType kind);
 
     const std::vector<IIsobr> FImagesList;
     const TSaveImagesDatabases FDatabases;
     std::atomic<bool> FStoped = false;
+    std::optional<bool> FMayReplaceAll; // what others have changed meanwhile; no value: ask each time
+    QStringList FDeletedByOthers;
 };

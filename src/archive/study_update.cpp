@@ -22,15 +22,14 @@ TStudyUpdate::TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study
     if (data.DatabaseID != HostDatabaseID) // its numbers mean another patient here
         throw std::runtime_error(
             "Исследование хранится в другой базе данных. Изменить его изображения нельзя.");
-    const TLoadImageProtocolData known = risDatabase.GetLoadImagesProtocolData(
-        {data.DatabaseID, data.NumberKartProt, data.NumberIsslProt, data.ProtocolType});
     study->LocalDB().LockDatabase();
     FLocked = true;
     try {
-        FLocalDBCurrent =
-            known.ImageDBFilesList.empty() || study->LocalDB().IsCurrent(known.DateTimeImgUpdate);
-        risDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
-                                                    data.NumberIsslProt);
+        const auto start = risDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
+                                                                       data.NumberIsslProt);
+        FStarted = start.DateTime;
+        FLocalDBCurrent = start.Before.ImageDBFilesList.empty()
+                          || study->LocalDB().IsCurrent(start.Before.DateTimeImgUpdate);
         study->LocalDB().SetProtocolDateTimeUpdated(0);
     } catch (...) {
         UnlockLocalDB();
@@ -38,10 +37,15 @@ TStudyUpdate::TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study
     }
 }
 
-void TStudyUpdate::UnlockLocalDB()
+void TStudyUpdate::UnlockLocalDB() noexcept
 {
-    if (std::exchange(FLocked, false))
+    if (!std::exchange(FLocked, false))
+        return;
+    try {
         FStudy->LocalDB().UnLockDatabase();
+    } catch (const std::exception &) {
+        // It is unlocked. What it could not save is in no copy that counts as current.
+    }
 }
 
 TDatabaseRIS::TImagesUpdate TStudyUpdate::Finish()
@@ -51,6 +55,7 @@ TDatabaseRIS::TImagesUpdate TStudyUpdate::Finish()
     const TImagesProtocolData2 &data = FStudy->ProtocolData();
     const auto update = FRISDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
                                                                      data.NumberIsslProt);
-    FStudy->LocalDB().SetProtocolDateTimeUpdated(isCurrent ? update.DateTime : 0);
+    const bool isAlone = update.Before.DateTimeImgUpdate == FStarted; // else it lacks what others did
+    FStudy->LocalDB().SetProtocolDateTimeUpdated(isCurrent && isAlone ? update.DateTime : 0);
     return update;
 }

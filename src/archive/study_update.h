@@ -22,10 +22,11 @@ public:
     bool Finished() const { return !FLocked; }
 
 private:
-    void UnlockLocalDB();
+    void UnlockLocalDB() noexcept;
 
     TDatabaseRIS &FRISDatabase;
     const IProtocolItem FStudy;
+    TDateTime FStarted = 0;       // as the host has it
     bool FLocalDBCurrent = false; // it has all images that the host knows
     bool FLocked = false;
 };

@@ -184,6 +184,23 @@ TEST_F(ImageVolumes, ImageThatArrivedInPartIsTakenBack)
     EXPECT_EQ(Ask(Next, "select count(*) from IMAGES_NEXT_PART"), "0");
 }
 
+TEST_F(ImageVolumes, NobodySeesAnImageThatTheHostDoesNotKnowYet)
+{
+    TDataReadStream stream("x", 1);
+    int known = 0;
+    const auto save = [&](bool refuse) {
+        Writer.SaveImageToDatabase("1.5.7", {}, stream, [&](const TVolumeImage &image) {
+            known = image.ID.ID;
+            EXPECT_EQ(Ask(Volume, "select count(*) from IMAGES"), "0");
+            if (refuse)
+                throw std::runtime_error("");
+        });
+    };
+    EXPECT_ANY_THROW(save(true));
+    save(false);
+    EXPECT_EQ(Ask(Volume, "select ID from IMAGES"), QString::number(known));
+}
+
 TEST_F(ImageVolumes, SaysWhyItDoesNotTakeAnImage)
 {
     const QString name = Volume.FileName();
@@ -212,9 +229,9 @@ TEST_F(ImageVolumes, OnlyTheCurrentOneTakesProperties)
 {
     TDataReadStream stream("x", 1);
     const TVolumeImage image = Writer.SaveImageToDatabase("1.5.7", {}, stream);
-    EXPECT_TRUE(Writer.UpdateImageProperties(image.ID, "new"));
+    EXPECT_TRUE(Writer.UpdateImageProperties({image.ID, "", "new"}));
     EXPECT_EQ(Ask(Volume, "select cast(IMAGE_PROPS as varchar(10)) from IMAGES"), "new");
-    EXPECT_FALSE(Writer.UpdateImageProperties(TIsobrDBID::CreateIDIsobrVer2(1, 2), "new"));
+    EXPECT_FALSE(Writer.UpdateImageProperties({TIsobrDBID::CreateIDIsobrVer2(1, 2), "", "new"}));
 }
 
 TEST(ImagePropertiesDatabase, KeepsChangesAndDeletionsOfAStudy)
@@ -223,9 +240,10 @@ TEST(ImagePropertiesDatabase, KeepsChangesAndDeletionsOfAStudy)
     TdtmDBImageProps database(file.FileName());
     const TIsobrDBID first = TIsobrDBID::CreateIDIsobrVer1(3, 1),
                      second = TIsobrDBID::CreateIDIsobrVer2(4, 1);
-    database.UpdateImageProperties(first, "1.5.7", "old");
-    database.UpdateImageProperties(first, "1.5.7", std::string("new\0\xFF", 5));
-    database.UpdateImageProperties(second, "1.5.8", "another study's");
+    const auto inVolume = [] { return std::string("older"); };
+    database.UpdateImageProperties({first, "older", "old"}, "1.5.7", inVolume);
+    database.UpdateImageProperties({first, "old", std::string("new\0\xFF", 5)}, "1.5.7", inVolume);
+    database.UpdateImageProperties({second, "older", "another study's"}, "1.5.8", inVolume);
     database.DeleteImage(second, "1.5.7");
     TImagePropsList properties;
     TImageDeletedList deleted;

@@ -8,6 +8,7 @@
 namespace {
 
 const char Protocols[] = R"(
+    insert into KART (NUMBERKART, FAM, IM, OTCH) values (5, 'Иванов', 'Иван', 'Иванович');
     insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR, DATETIMEIMGUPDATE)
         values (1, 5, 7, '1;3', '2020-01-02');
 )";
@@ -107,7 +108,8 @@ TEST_F(ImagesLoader, TakesImagesFromTheVolumesOnceAndThenFromTheDisk)
     {
         TdtmDBImageProps database(Properties.FileName());
         changed->SetMarker("изменён");
-        database.UpdateImageProperties(second.ID, "1.5.7", changed->ImageProperties());
+        database.UpdateImageProperties({second.ID, "", changed->ImageProperties()}, "1.5.7",
+                                       [] { return std::string(); });
         database.DeleteImage(third.ID, "1.5.7");
     }
     const auto frames = FramesOf(*film);
@@ -147,6 +149,7 @@ TEST_F(ImagesLoader, WhatIsNotCompleteIsReadAnewTheNextTime)
     Ask(Volume, "update IMAGES set IMAGE = 'damaged' where IMAGE_NUMBER = 2");
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(Load(), "study:3 1 error loaded");
+    EXPECT_TRUE(Errors.back().startsWith("Изображение № 2/2 (Иванов")) << Errors.back().toStdString();
     Ask(Volume, "delete from IMAGES where IMAGE_NUMBER = 2");
     Ask(Properties, "drop table IMAGE_DELETED");
     EXPECT_EQ(Load(), "error study:0 loaded"); // deleted images would come back

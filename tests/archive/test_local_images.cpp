@@ -163,7 +163,7 @@ TEST_F(LocalImages, ChangesInTwoWindowsAreAllKept)
     two->LocalDB().SaveImageToLocalDBFromTempDB(*imported, waiting);
     one->LocalDB().DeleteImage(*images[2]);
     images[1]->SetMarker("Метка");
-    two->LocalDB().UpdateImageProps(*images[1]);
+    two->LocalDB().UpdateImageProps(images[1]->IsobrDBID(), images[1]->ImageProperties());
     for (const IProtocolItem &study : {one, two, MakeStudy(5)})
         EXPECT_EQ(LoadedIDs(study->LocalDB()), (std::vector{2, 4, 9}));
 

@@ -6,8 +6,10 @@
 #include "support/dialog_answers.h"
 #include "support/study_images.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QLabel>
+#include <QScopeGuard>
 
 namespace {
 
@@ -55,6 +57,31 @@ protected:
         return std::make_shared<TProtocolItem>(data, card);
     }
 
+    // As another workstation has it, with a local database of its own.
+    IProtocolItem StudyElsewhere(int card)
+    {
+        SetLocalDBImagesRoot(Elsewhere.path());
+        const auto back = qScopeGuard([this] { SetLocalDBImagesRoot(Folder.path()); });
+        return StudyOf(card);
+    }
+
+    // The same stored image, opened there as well.
+    static IIsobr OpenedIn(const IProtocolItem &study, TIsobr &image)
+    {
+        const IIsobr copy = NewImage(study, image.DataID().NumberIsobr);
+        copy->SetIsobrDBID(image.IsobrDBID());
+        copy->SetIsSavedBD(true);
+        copy->SetModified(false);
+        return copy;
+    }
+
+    TDateTime ImagesChanged(int card)
+    {
+        return TDatabaseRIS(Host.FileName())
+            .GetLoadImagesProtocolData({-1, card, 7, ptDiagnost})
+            .DateTimeImgUpdate;
+    }
+
     static IIsobr NewImage(const IProtocolItem &study, int number)
     {
         const IIsobr image =
@@ -98,6 +125,7 @@ protected:
                + ' ' + Ask(Host, "select trim(NUMBERDISKISOBR) from PROTOCOL where NUMBERKART = 5");
     }
 
+    const QTemporaryDir Elsewhere;
     const TShortRetries ShortRetries;
     const TOpenDatabase Properties{ImagePropertiesTables},
         Archive{DicomArchiveTables
@@ -198,6 +226,7 @@ TEST_F(SavingImages, FailureLeavesWhatTheUserWasTold)
     BeforeAnswer = [&, next = std::begin(steps)]() mutable {
         const auto &[name, database, failure] = *next++;
         Ask(database, QString("delete from FAILURES where ID = %1").arg(failure));
+        EXPECT_EQ(Rows().endsWith(" 1"), &database == &Archive) << "stored before the host knows where";
         StudyOf(5); // others can open the study while the user thinks
     };
     Save({image}, {"Yes", "Yes", "Yes", "Yes"});
@@ -231,16 +260,115 @@ TEST_F(SavingImages, ProgramThatEndsHalfwayOutdatesAllCopies)
     const IProtocolItem study = StudyOf(5);
     Save({NewImage(study, 1)});
     TDatabaseRIS host(Host.FileName());
-    const auto changed = [&] {
-        return host.GetLoadImagesProtocolData({-1, 5, 7, ptDiagnost}).DateTimeImgUpdate;
-    };
-    const TDateTime before = changed();
+    const TDateTime before = ImagesChanged(5);
     ASSERT_TRUE(study->LocalDB().IsCurrent(before));
     {
         const TStudyUpdate neverFinished(host, study);
     }
-    EXPECT_GT(changed(), before);
+    EXPECT_GT(ImagesChanged(5), before);
     EXPECT_FALSE(study->LocalDB().IsCurrent(before));
+}
+
+TEST_F(SavingImages, CopyCountsAsTheStudyUnlessOthersChangedItMeanwhile)
+{
+    const IProtocolItem here = StudyOf(5), there = StudyElsewhere(5);
+    TDatabaseRIS host(Host.FileName());
+    Ask(Host, "update PROTOCOL set NUMBERDISKISOBR = '1'");
+    const auto current = [&] {
+        const TDateTime changed = ImagesChanged(5);
+        return std::pair(here->LocalDB().IsCurrent(changed), there->LocalDB().IsCurrent(changed));
+    };
+    for (const char *order : {"one after the other", "first begun, first done", "first begun, last done"}) {
+        SCOPED_TRACE(order);
+        host.SetProtocolImagesUpdateDateTime(ptDiagnost, 5, 7);
+        here->LocalDB().SetProtocolDateTimeUpdated(ImagesChanged(5));
+        std::optional<TStudyUpdate> first(std::in_place, host, here), second;
+        const bool alone = *order == 'o', firstDone = QString(order).endsWith("first done");
+        if (!alone)
+            second.emplace(host, there);
+        if (alone || firstDone)
+            first->Finish();
+        EXPECT_EQ(current(), std::pair(alone, false));
+        if (second)
+            second->Finish();
+        if (!first->Finished())
+            first->Finish();
+        EXPECT_EQ(current(), std::pair(alone, false));
+    }
+}
+
+TEST_F(SavingImages, LostLocalFolderEndsNoProgram)
+{
+    const IProtocolItem study = StudyOf(5);
+    const IIsobr image = NewImage(study, 1);
+    Save({image});
+    TDatabaseRIS host(Host.FileName());
+    {
+        const TStudyUpdate update(host, study);
+        study->LocalDB().DeleteImage(*image);
+        QDir(Folder.filePath("1.5.7")).removeRecursively();
+    }
+    study->LocalDB().LockDatabase();
+    study->LocalDB().UnLockDatabase();
+}
+
+// Nobody's measurements go without a word, in the current volume or in a closed one.
+TEST_F(SavingImages, WorkOfOthersIsReplacedOnlyWhenTheUserSaysSo)
+{
+    const IIsobr here = NewImage(StudyOf(5), 1);
+    Save({here});
+    const IIsobr there = OpenedIn(StudyElsewhere(5), *here);
+    const auto change = [](const IIsobr &image, const char *marker) {
+        image->SetMarker(marker);
+        return image->ImageProperties();
+    };
+    const auto inVolume = [&] {
+        return TdtbImagesFB(Volume.FileName(), true).ReadImageProperties(here->IsobrDBID());
+    };
+
+    const std::string first = change(here, "первый");
+    EXPECT_EQ(Save({here}), "");
+    const std::string second = change(there, "второй");
+    const QString question = "Изображение № 1/1: другой пользователь тем временем сохранил свои изменения.\n"
+                             "Заменить их вашими?|";
+    EXPECT_EQ(Save({there}, {"No"}), question);
+    EXPECT_TRUE(there->Modified() && !AllSaved);
+    EXPECT_EQ(inVolume(), first);
+    EXPECT_EQ(Save({there}, {"Yes"}), question);
+    EXPECT_TRUE(!there->Modified() && AllSaved);
+    EXPECT_EQ(inVolume(), second);
+    EXPECT_EQ(Save({there}), "") << "its own";
+
+    TDatabaseRIS(Host.FileName()).SetNewCurrentVolumeImagesDB(2, Next.FileName());
+    change(here, "третий");
+    EXPECT_EQ(Save({here}, {"NoToAll"}), question);
+    EXPECT_EQ(Ask(Properties, "select count(*) from IMAGE_PROP"), "0");
+    EXPECT_EQ(Save({here}, {"YesToAll"}), question);
+    change(there, "четвёртый");
+    EXPECT_EQ(Save({there}, {"No"}), question);
+}
+
+TEST_F(SavingImages, ChangesOfADeletedImageAreNotReportedAsSaved)
+{
+    const IProtocolItem study = StudyOf(5);
+    const std::vector<IIsobr> images{NewImage(study, 1), NewImage(study, 2), NewImage(study, 3)};
+    Save(images);
+    const IProtocolItem elsewhere = StudyElsewhere(5);
+    const std::vector<IIsobr> opened{OpenedIn(elsewhere, *images[0]), OpenedIn(elsewhere, *images[1]),
+                                     OpenedIn(elsewhere, *images[2])};
+    TIBDatabase host;
+    SetDefaultDatabaseParams(host, Host.FileName());
+    host.Connect();
+    DeleteIsobrFromBD(host, {}, {images[0]}, [](const IIsobr &) {});
+    TDatabaseRIS(host).SetNewCurrentVolumeImagesDB(2, Next.FileName());
+    DeleteIsobrFromBD(host, {}, {images[1]}, [](const IIsobr &) {});
+    for (const IIsobr &image : opened)
+        image->SetMarker("измерен");
+    EXPECT_EQ(Save(opened, {"OK"}), "Другой пользователь удалил из базы данных:\n"
+                                    "Изображение № 1/1\nИзображение № 1/2\n"
+                                    "Ваши изменения этих изображений не сохранены.|");
+    EXPECT_TRUE(opened[0]->Modified() && opened[1]->Modified() && !opened[2]->Modified());
+    EXPECT_FALSE(AllSaved);
 }
 
 TEST_F(SavingImages, DeletedImagesAreGoneEverywhere)
@@ -309,7 +437,9 @@ TEST_F(SavingImages, ProtocolIsClearedFromTheCurrentVolumeOnly)
     EXPECT_THROW(DeleteProtocolImages(host, Archive.FileName(), protocol, "x;1"), std::exception);
     DeleteProtocolImages(host, {}, protocol, "3; ;");
     EXPECT_EQ(Rows().left(3), "2 2");
+    const TDateTime changed = ImagesChanged(6);
     DeleteProtocolImages(host, Archive.FileName(), protocol, ";3; 1 ;");
+    EXPECT_GT(ImagesChanged(6), changed) << "copies on other workstations still count";
     EXPECT_EQ(Ask(Volume, "select PROTOCOL_ID from IMAGES"), "1.15.17");
     EXPECT_EQ(Ask(Archive, "select ST_RIS_UID from IMAGES"), "1.15.17");
     EXPECT_FALSE(QFileInfo::exists(Folder.filePath("1.6.7/protocol.dat")));

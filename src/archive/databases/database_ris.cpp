@@ -187,7 +187,9 @@ TDatabaseRIS::TImagesUpdate TDatabaseRIS::SetProtocolImagesUpdateDateTime(TProto
                                          "Ошибка TDatabaseRIS.SetProtocolImagesUpdateDateTime.");
     TImagesUpdate update;
     if (!query.Eof())
-        update = {query.Fields(0).AsDateTime(), Trimmed(query, 1)};
+        update = {query.Fields(0).AsDateTime(), Trimmed(query, 1), {}};
+    // Nobody else changes the row until the commit, and all others still read what it was.
+    update.Before = GetLoadImagesProtocolData({0, cardID, protocolID, type, 0});
     work.Commit();
     return update;
 }

@@ -38,7 +38,8 @@ public:
 
     struct TImagesUpdate {
         TDateTime DateTime = 0;
-        QString ImageDBVolumes; // numbers separated by ";"
+        QString ImageDBVolumes;        // numbers separated by ";"
+        TLoadImageProtocolData Before; // what this update has replaced, and nothing older
     };
     TImagesUpdate SetProtocolImagesUpdateDateTime(TProtocolType type, int cardID, int protocolID);
     // Tells the host that the volume holds images of the protocol; returns all that do.
@@ -50,7 +51,6 @@ public:
     bool GetConsultantData(int consultantID, QString &host, int &port);    // false leaves "" and -1
     int GetDicomRemoteServerPort(const QString &aet, const QString &host); // 0 when unknown
     int GeneratePrimaryKeyValue(const QString &generatorName);             // never a name from outside
-
-private:
+    // The databases of some volumes, whose numbers are separated by ";".
     std::vector<QString> VolumeNames(const QString &volumes);
 };

@@ -19,12 +19,27 @@ void TdtmDBImageProps::OpenImagesData(TImagePropsList &properties, TImageDeleted
     work.Commit();
 }
 
-void TdtmDBImageProps::UpdateImageProperties(const TIsobrDBID &image, const QString &protocolID,
-                                             const std::string &properties)
+std::string TdtmDBImageProps::StoredProperties(const TIsobrDBID &image)
+{
+    TDatabaseWork work(*this, true);
+    if (!work.Exec("SELECT IMAGE_ID FROM IMAGE_DELETED WHERE IMAGE_ID=:IMGID", {image.GetIDStr()}).Eof())
+        throw EDeletedByOthers("Изображение удалено из базы данных.");
+    const TIBSQL &query =
+        work.Exec("SELECT IMAGEPROP FROM IMAGE_PROP WHERE IMAGE_ID=:IMGID", {image.GetIDStr()});
+    std::string properties = query.Eof() ? std::string() : ReadBlobToString(query, query.Fields(0));
+    work.Commit();
+    return properties;
+}
+
+void TdtmDBImageProps::UpdateImageProperties(const TPropertiesChange &change, const QString &protocolID,
+                                             const std::function<std::string()> &inVolume)
 {
     TDatabaseWork work(*this);
     work.Exec("EXECUTE PROCEDURE IMAGE_PROP_UPDATE(:IMGID,:PID,:IMP)",
-              {image.GetIDStr(), protocolID, QByteArray::fromStdString(properties)});
+              {change.Image.GetIDStr(), protocolID, QByteArray::fromStdString(change.New)});
+    // Nobody else changes the row until the commit, and this still reads what it was.
+    const std::string stored = StoredProperties(change.Image);
+    change.Check(stored.empty() ? inVolume() : stored);
     work.Commit();
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "archive/databases/properties_change.h"
 #include "database/database_common.h"
-#include "image_model/image/image_types.h"
 
-#include <string>
+#include <functional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -21,7 +21,11 @@ public:
     // Adds to both lists. Studies are named as by IProtocolItem's GetProtocolIDStr.
     void OpenImagesData(TImagePropsList &properties, TImageDeletedList &deleted,
                         const std::vector<QString> &protocolIDs);
-    void UpdateImageProperties(const TIsobrDBID &image, const QString &protocolID,
-                               const std::string &properties);
+    // `inVolume` reads what the volume itself says, which counts while nothing is stored here.
+    void UpdateImageProperties(const TPropertiesChange &change, const QString &protocolID,
+                               const std::function<std::string()> &inVolume);
     void DeleteImage(const TIsobrDBID &image, const QString &protocolID);
+
+private:
+    std::string StoredProperties(const TIsobrDBID &image); // raises EDeletedByOthers
 };

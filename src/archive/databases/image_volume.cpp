@@ -1,5 +1,6 @@
 #include "archive/databases/image_volume.h"
 
+#include "archive/databases/properties_change.h"
 #include "database/ib_utils.h"
 
 TdtbImagesFB::TdtbImagesFB(const QString &databaseName, bool readOnly)
@@ -22,6 +23,22 @@ void TdtbImagesFB::Exec(const QString &sql, std::initializer_list<QVariant> para
     for (int i = 0; const QVariant &param : params)
         statement.SetParam(i++, param);
     statement.ExecQuery();
+}
+
+std::string TdtbImagesFB::StoredProperties(const TIBSQL &query)
+{
+    if (query.Eof())
+        throw EDeletedByOthers("Изображения в базе данных больше нет.");
+    return ReadBlobToString(query, query.Fields(0));
+}
+
+std::string TdtbImagesFB::ReadImageProperties(const TIsobrDBID &image)
+{
+    StartTransaction();
+    TIBSQL query(FdtbImages, FtrnImages, SelectProperties);
+    query.SetParam(0, image.ID);
+    query.ExecQuery();
+    return StoredProperties(query);
 }
 
 void TdtbImagesFB::DeleteImageParts(const TIsobrDBID &image)

@@ -17,6 +17,9 @@ public:
     TIBDatabase &dtbImages() { return FdtbImages; }
     TIBTransaction &trnImages() { return FtrnImages; }
 
+    // As the volume itself has them. An image that is not there raises EDeletedByOthers.
+    std::string ReadImageProperties(const TIsobrDBID &image);
+
     // These connect to the volume when needed and leave the commit to the caller.
     void DeleteImage(const TIsobrDBID &image);      // one of this volume
     void DeleteImageParts(const TIsobrDBID &image); // of another volume's image
@@ -26,6 +29,8 @@ public:
 protected:
     void StartTransaction(); // connects first; one that is active goes on
     void Exec(const QString &sql, std::initializer_list<QVariant> params);
+    static inline const QString SelectProperties = "select IMAGE_PROPS from IMAGES where ID=:ID";
+    static std::string StoredProperties(const TIBSQL &query); // its result
 
 private:
     TIBDatabase FdtbImages;

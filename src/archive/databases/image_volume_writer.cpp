@@ -106,11 +106,17 @@ public:
                  {image.DBNumber, image.ID, protocolID, QVariant::fromValue(data)});
     }
 
-    void UpdateImageProperties(int imageID, const std::string &properties)
+    void UpdateImageProperties(const TPropertiesChange &change)
     {
         StartTransaction();
+        {
+            TIBSQL stored(dtbImages(), trnImages(), SelectProperties + " with lock");
+            stored.SetParam(0, change.Image.ID);
+            ExecWhenFree(stored);
+            change.Check(StoredProperties(stored));
+        }
         Exec("update IMAGES SET IMAGE_PROPS=:IMGP WHERE ID=:ID",
-             {QByteArray::fromStdString(properties), imageID});
+             {QByteArray::fromStdString(change.New), change.Image.ID});
         CommitTransaction();
     }
 
@@ -138,10 +144,16 @@ private:
         TIBSQL query(dtbImages(), trnImages(), sql);
         for (int i = 0; const QVariant &param : params)
             query.SetParam(i++, param);
+        ExecWhenFree(query);
+        return query.Eof() ? 0 : query.Fields(0).AsInteger();
+    }
+
+    static void ExecWhenFree(TIBSQL &query)
+    {
         for (std::uint32_t start = TickCount();;) {
             try {
                 query.ExecQuery();
-                return query.Eof() ? 0 : query.Fields(0).AsInteger();
+                return;
             } catch (const EIBError &error) {
                 if (!IsRowLocked(error) || TicksElapsed(start, BusyLimit()))
                     throw;
@@ -238,8 +250,10 @@ std::vector<TdtbSaveImagesFB::TPart> TdtbSaveImagesFB::WriteParts(TByteStream &i
 
 // The data travels first, which takes long and holds no rows. The rows come at the end, that of the
 // image last of all: a program that ends in between leaves no cut off image.
-TVolumeImage TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID,
-                                                   const TImageSaveDBParams &params, TByteStream &image)
+TVolumeImage
+TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID, const TImageSaveDBParams &params,
+                                      TByteStream &image,
+                                      const std::function<void(const TVolumeImage &)> &beforeCommit)
 {
     try {
         DeleteDoubtfulImage();
@@ -259,6 +273,8 @@ TVolumeImage TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID,
                 saved.VolumeNames.push_back(volume->Name());
             }
         }
+        if (beforeCommit)
+            beforeCommit(saved);
         FDoubtful = saved;
         for (auto part = parts.rbegin(); part != parts.rend(); ++part)
             part->Volume->CommitTransaction();
@@ -289,14 +305,13 @@ void TdtbSaveImagesFB::DeleteDoubtfulImage()
     FDoubtful.reset();
 }
 
-bool TdtbSaveImagesFB::UpdateImageProperties(const TIsobrDBID &image, const std::string &properties)
+bool TdtbSaveImagesFB::UpdateImageProperties(const TPropertiesChange &change)
 {
     try {
-        if (!FVolume)
-            OpenCurrentVolume();
-        if (image.DBNumber != FVolume->ID)
+        OpenCurrentVolume(); // in one that was closed since the last image nobody looks for changes
+        if (change.Image.DBNumber != FVolume->ID)
             return false;
-        FVolume->UpdateImageProperties(image.ID, properties);
+        FVolume->UpdateImageProperties(change);
         return true;
     } catch (...) {
         FVolume.reset();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "archive/databases/image_volume.h"
+#include "archive/databases/properties_change.h"
 #include "database/ib_blob.h"
 
 #include <chrono>
@@ -28,15 +29,17 @@ public:
     explicit TdtbSaveImagesFB(TDatabaseRIS &risDatabase, std::function<bool()> cancelled = {});
     ~TdtbSaveImagesFB();
 
-    // Takes the whole stream, an archive record of the image.
+    // Takes the whole stream, an archive record of the image. `beforeCommit` hears of the image while
+    // nobody else can see it; when that raises, nothing is stored.
     TVolumeImage SaveImageToDatabase(const QString &protocolID, const TImageSaveDBParams &params,
-                                     TByteStream &image);
+                                     TByteStream &image,
+                                     const std::function<void(const TVolumeImage &)> &beforeCommit = {});
     static void DeleteSavedImage(const TVolumeImage &image);
     // A connection can break so that nobody knows whether the last image has arrived. Takes it back;
     // the next save does so too.
     void DeleteDoubtfulImage();
     // False for an image of another volume than the current one.
-    bool UpdateImageProperties(const TIsobrDBID &image, const std::string &properties);
+    bool UpdateImageProperties(const TPropertiesChange &change);
 
     static inline std::chrono::milliseconds BusyTimeout{60000};
 
