@@ -25,8 +25,7 @@ TIsobr &ThxCustomMeasuringTool::Image() const
 
 TMeasureUnit ThxCustomMeasuringTool::MeasureUnit() const
 {
-    const TIsobr &image = Image();
-    return image.ScaleX() != 1 || image.ScaleY() != 1 ? muMM : muPixel;
+    return IsCalibrated(Image()) ? muMM : muPixel;
 }
 
 QString ThxCustomMeasuringTool::MeasureUnitCaption() const
@@ -47,6 +46,11 @@ TPointF CanvasDelta(TPoint from, TPoint to, const TImageViewArea &area)
 float MeasuredLength(TPointF a, TPointF b, const TMeasuringScale &scale)
 {
     return static_cast<float>(std::hypot((double{b.X} - a.X) * scale.Mx, (double{b.Y} - a.Y) * scale.My));
+}
+
+bool IsCalibrated(const TIsobr &image)
+{
+    return image.ScaleX() != 1 || image.ScaleY() != 1;
 }
 
 double PixelAspect(const TIsobr *image)

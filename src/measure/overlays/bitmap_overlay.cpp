@@ -1,14 +1,18 @@
 #include "measure/overlays/bitmap_overlay.h"
 
+#include "image_model/image/isobr.h"
+#include "measure/measuring_tools/measuring_tool.h"
+
 #include <QPainter>
 
 #include <cmath>
 
-TkivBitmapOverlay::TkivBitmapOverlay(const IIsobr &image, TIsobr &shown, QPointF center,
+TkivBitmapOverlay::TkivBitmapOverlay(const TIsobr &image, TIsobr &shown, QPointF center,
                                      const TOverlayFrame &view)
     : FIsobr(image),
       FBitmap(shown.Width(), shown.Height(), QImage::Format_ARGB32),
-      FScale(std::sqrt(shown.ScaleX() * shown.ScaleY())),
+      FPose(QTransform::fromTranslate(-shown.Width() / 2.0, -shown.Height() / 2.0)
+            * QTransform::fromScale(shown.ScaleX(), shown.ScaleY())),
       FCenter(view.ToImage(center))
 {
     FBitmap.fill(Qt::white);
@@ -24,34 +28,46 @@ TkivBitmapOverlay::TkivBitmapOverlay(const IIsobr &image, TIsobr &shown, QPointF
     }
 }
 
-QPolygonF TkivBitmapOverlay::Corners(const TOverlayFrame &view) const
+bool TkivBitmapOverlay::HasSize() const
 {
-    const double scale = FScale * view.Zoom / std::sqrt(FIsobr->ScaleX() * FIsobr->ScaleY());
-    const double x = FBitmap.width() * scale / 2, y = FBitmap.height() * scale / 2;
-    const double c = std::cos(FAngle), s = std::sin(FAngle);
+    return IsCalibrated(FIsobr);
+}
+
+QTransform TkivBitmapOverlay::Place(const TOverlayFrame &view) const
+{
     const QPointF center = view.ToCanvas(FCenter);
-    QPolygonF corners;
-    for (const QPointF corner : {QPointF(-x, -y), QPointF(x, -y), QPointF(x, y), QPointF(-x, y)})
-        corners << center + QPointF(corner.x() * c - corner.y() * s, corner.x() * s + corner.y() * c);
-    return corners;
+    return FPose * QTransform::fromScale(view.Zoom / FIsobr.ScaleX(), view.Zoom / FIsobr.ScaleY())
+           * QTransform::fromTranslate(center.x(), center.y());
 }
 
 void TkivBitmapOverlay::Draw(QPainter &canvas, const TOverlayFrame &view) const
 {
-    const double width = FBitmap.width(), height = FBitmap.height();
-    QTransform place;
-    if (!QTransform::quadToQuad(QPolygonF({{0, 0}, {width, 0}, {width, height}, {0, height}}), Corners(view),
-                                place))
+    if (!Visible || !HasSize())
         return;
     canvas.save();
     canvas.setRenderHint(QPainter::SmoothPixmapTransform);
-    canvas.setTransform(place, true);
+    canvas.setTransform(Place(view), true);
     canvas.drawImage(0, 0, FBitmap);
     canvas.restore();
 }
 
+bool TkivBitmapOverlay::Contains(QPointF pos, const TOverlayFrame &view) const
+{
+    return Visible && HasSize() && QRectF(FBitmap.rect()).contains(Place(view).inverted().map(pos));
+}
+
 void TkivBitmapOverlay::Turn(QPointF from, QPointF to, const TOverlayFrame &view)
 {
-    const QPointF center = view.ToCanvas(FCenter), a = from - center, b = to - center;
-    FAngle += std::atan2(b.y(), b.x()) - std::atan2(a.y(), a.x());
+    const QPointF center = view.ToCanvas(FCenter);
+    const auto direction = [&](QPointF pos) {
+        return std::atan2((pos.y() - center.y()) * FIsobr.ScaleY(), (pos.x() - center.x()) * FIsobr.ScaleX());
+    };
+    FPose *= QTransform().rotateRadians(direction(to) - direction(from));
+}
+
+void TkivBitmapOverlay::Convert(const TPixelMapping &mapping)
+{
+    const TPointF center = mapping(MakePointF(FCenter.x(), FCenter.y()));
+    FCenter = {center.X, center.Y};
+    FPose *= QTransform(mapping.XX, mapping.YX, mapping.XY, mapping.YY, 0, 0);
 }

@@ -1,33 +1,32 @@
 #pragma once
 
-#include "image_model/image/isobr.h"
 #include "measure/overlays/overlay_frame.h"
 
 #include <QImage>
-#include <QPolygonF>
+#include <QTransform>
 
 class QPainter;
+class TIsobr;
 
-// Another image that lies over a view's one in its true size, such as a prosthesis over a joint.
-// The user moves and turns it; it belongs to the view and is not stored.
+// Another image that lies over one in its true size, such as a prosthesis over a joint. The user
+// moves and turns it; it goes with its image, and is not stored.
 class TkivBitmapOverlay {
 public:
-    TkivBitmapOverlay(const IIsobr &image, TIsobr &shown, QPointF center, const TOverlayFrame &view);
+    TkivBitmapOverlay(const TIsobr &image, TIsobr &shown, QPointF center, const TOverlayFrame &view);
 
+    bool Visible = true;
     void Draw(QPainter &canvas, const TOverlayFrame &view) const;
-    bool Contains(QPointF pos, const TOverlayFrame &view) const
-    {
-        return Corners(view).containsPoint(pos, Qt::WindingFill);
-    }
+    bool Contains(QPointF pos, const TOverlayFrame &view) const;
     void MoveBy(QPointF delta, const TOverlayFrame &view) { FCenter += delta / view.Zoom; }
     void Turn(QPointF from, QPointF to, const TOverlayFrame &view); // with the mouse
+    void Convert(const TPixelMapping &mapping);                     // follows the pixels to their new places
 
 private:
-    QPolygonF Corners(const TOverlayFrame &view) const; // clockwise from the upper left one
+    bool HasSize() const; // not when the image has lost its calibration
+    QTransform Place(const TOverlayFrame &view) const;
 
-    const IIsobr FIsobr; // below it
-    QImage FBitmap;      // bright pixels are transparent
-    double FScale;       // millimetres of its pixels
-    QPointF FCenter;     // on the image
-    double FAngle = 0;
+    const TIsobr &FIsobr; // below it, which owns it
+    QImage FBitmap;       // bright pixels are transparent
+    QTransform FPose;     // of its pixels around the centre, in millimetres of the image
+    QPointF FCenter;      // in pixels of the image
 };

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "measure/overlays/bitmap_overlay.h"
 #include "measure/regions/image_notes.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
 
-// All that the measurement dialog has put on one image.
+// All that the measurement dialog has put on one image, and the template that lies over it.
 struct TIsmerLists {
     explicit TIsmerLists(TIsobr &owner) : Lines(owner), Angles(owner), Labels(owner), Regions(owner) {}
 
@@ -18,10 +19,13 @@ struct TIsmerLists {
         Angles.Clear();
         Labels.Clear();
         Regions.Clear();
+        BitmapOverlay.reset();
     }
     void Convert(const TPixelMapping &mapping) const
     {
         ForEach([&](auto &list) { list.Convert(mapping); });
+        if (BitmapOverlay)
+            BitmapOverlay->Convert(mapping);
     }
     void SaveToStream(TByteStream &stream) const
     {
@@ -48,6 +52,7 @@ struct TIsmerLists {
     TIsmerList<TIsmerUgol> Angles;
     TIsmerList<TInfoLabel> Labels;
     TIsmerList<TOblastj> Regions;
+    std::unique_ptr<TkivBitmapOverlay> BitmapOverlay; // not stored; null: none
 
 private:
     template <class TVisit>

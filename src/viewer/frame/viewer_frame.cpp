@@ -204,7 +204,8 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
     if (settings.GrayGlyphButton)
         frmAnalisImgButtons->SetGrayGlyphButton();
     if (auto *const button = frmAnalisImgButtons->findChild<TkivArrowButton *>("sbtShowProtez"))
-        new TProsthesisAction(*button, FActions[actShowProtez], *FPanelIsobr, FDataModule.ReferenceTables());
+        (new TProsthesisAction(*button, FActions[actShowProtez], *FPanelIsobr, FDataModule.ReferenceTables()))
+            ->OnShow = [this] { ppmSetup->ShowMeasurements(); };
     TSliceThicknessBox &thickness = frmAnalisImgButtons->SliceThickness();
     thickness.OnChange = [this, &thickness] {
         const auto value = thickness.GetSliceThickness();

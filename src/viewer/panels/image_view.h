@@ -86,7 +86,6 @@ public:
     bool MouseWheel(int notches); // steps the frames of a cine image; false without one
 
     TOverlayFrame OverlayFrame() const; // of a view with an image
-    TBitmapOverlayHand &BitmapOverlayHand() { return *FBitmapOverlayHand; }
     // For the handler of a left press: the drag goes on in the new overlay.
     void DrawOverlay(const std::shared_ptr<TkivImageOverlay> &overlay, QPoint pos);
     void AddOverlay(const std::shared_ptr<TkivImageOverlay> &overlay); // and tells the window

@@ -309,6 +309,7 @@ void TImageView::LetGoOfMeasuringTool()
     if (FTextEditor)
         FTextEditor->Finish(true);
     FOverlayHand->LetGo();
+    FBitmapOverlayHand->Release();
     if (const auto tool = MeasuringTool()) {
         TIsobr &image = *FItem->Isobr;
         if (tool->Changed)

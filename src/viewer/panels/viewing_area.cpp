@@ -1,6 +1,6 @@
 #include "viewer/panels/viewing_area.h"
 
-#include "viewer/panels/overlays/bitmap_overlay_hand.h"
+#include "measure/regions/ismer_lists.h"
 
 #include <QApplication>
 #include <QPainter>
@@ -156,9 +156,12 @@ void TfrmPanelImageAll::RePaintPanelImageAll()
 
 void TfrmPanelImageAll::ShowBitmapOverlay(bool value)
 {
-    for (const TPanelImage *panel : FImagePanels)
-        for (int i = 0; i < panel->ImageViewCount(); ++i)
-            panel->ImageView(i)->BitmapOverlayHand().SetVisible(value);
+    if (!FIsobrList)
+        return;
+    for (const IIsobr &image : FIsobrList->Images())
+        if (const auto &overlay = image->IsmerLists().BitmapOverlay)
+            overlay->Visible = value;
+    RePaintPanelImageAll();
 }
 
 std::unique_ptr<TIsobrItemList> TfrmPanelImageAll::GetListActiveImages() const

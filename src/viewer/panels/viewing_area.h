@@ -37,7 +37,7 @@ public:
     void ClearPanelAll();
     void LoadNextSeriiInPanels(TLoadSeriiMode mode, bool allPanels);
     void RePaintPanelImageAll();
-    void ShowBitmapOverlay(bool value); // what lies over images, in all views
+    void ShowBitmapOverlay(bool value); // the templates that lie over the images
 
     // The selected images of all panels when the active one is selected, else that one.
     std::unique_ptr<TIsobrItemList> GetListActiveImages() const; // empty without an active image

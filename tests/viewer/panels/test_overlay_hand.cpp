@@ -148,7 +148,7 @@ TEST_F(OverlayHand, APictureOverTheImageHasItsTrueSize)
             shown.SetPixels(x, y, 0xFFFFFF);
     shown.SetScaleX(2 * Image->ScaleX());
     shown.SetScaleY(2 * Image->ScaleY());
-    TkivBitmapOverlay overlay(Image, shown, {100, 100}, {{{}, {}}, 2}); // 80 by 40
+    TkivBitmapOverlay overlay(*Image, shown, {100, 100}, {{{}, {}}, 2}); // 80 by 40
     const TOverlayFrame frame({{}, {}}, 2);
     QImage picture(200, 200, QImage::Format_RGB32);
     picture.fill(Qt::blue);

@@ -9,9 +9,11 @@
 #include "viewer/viewing_area_window.h"
 
 #include "foundation/controls/arrow_button.h"
-#include "measure/regions/ismer_list.h"
+#include "foundation/message_dialog.h"
+#include "measure/regions/ismer_lists.h"
 #include "platform/rounding.h"
 
+#include <QLabel>
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <QToolButton>
@@ -175,6 +177,53 @@ TEST(Prosthesis, LiesOnAnImageInItsTrueSize)
     }();
     action.setChecked(true);
     EXPECT_NEAR(darkPixels() - without, 10 * pixelsPerMM, 2);
+
+    // It stays on its image, and goes with that.
+    window.Load({.NumberIsobr = 2, .PixelSpacing = 0.25, .WindowWidth = 100, .WindowCenter = 0});
+    TPanelImage &panel = window.Panel(0);
+    panel.ScrollImages(1);
+    EXPECT_EQ(darkPixels(), without);
+    panel.ScrollImages(0);
+    EXPECT_NEAR(darkPixels() - without, 10 * pixelsPerMM, 2);
+    panel.RotateImages90(rtmRight);
+    EXPECT_NEAR(darkPixels() - without, 5 * pixelsPerMM, 2);
+    panel.RestorePrimaryImages();
+}
+
+TEST(Prosthesis, IsNotLaidWhereASizeIsUnknown)
+{
+    THostDatabase host(Templates);
+    TReferenceTables tables(&host.Connection);
+    const auto implant = std::make_shared<TIsobr>();
+    implant->CreateIsobrBuffer(40, 20, 8);
+    tables.SaveProtezImage(3, implant);
+    TViewingAreaWindow window;
+    const IIsobr image = window.Load({.PixelSpacing = 1});
+    TkivArrowButton button(&window.Window);
+    button.show();
+    QAction action;
+    action.setCheckable(true);
+    TProsthesisAction prosthesis(button, action, window.Area, tables);
+    const auto told = [&] {
+        QString text;
+        WhenAsked([&](QWidget &message) {
+            text = dynamic_cast<TMessageForm &>(message).Message->text();
+            message.close();
+        });
+        button.OnDrop();
+        return text;
+    };
+    EXPECT_TRUE(told().startsWith("Снимок не откалиброван"));
+    image->SetScaleX(0.5);
+    image->SetScaleY(0.5);
+    WhenDroppedDown([](QWidget &popup) {
+        auto &tree = *popup.findChild<TkivTreeView *>();
+        tree.FullExpand();
+        ClickNode(tree, "большой");
+    });
+    EXPECT_TRUE(told().startsWith("Шаблон \"большой\" не откалиброван"));
+    EXPECT_FALSE(action.isChecked());
+    EXPECT_FALSE(image->IsmerLists().BitmapOverlay);
 }
 
 TEST(SelectFromTree, GivesSeveralTextsInTheOrderOfChoice)

@@ -2,8 +2,9 @@
 
 #include "foundation/application.h"
 #include "foundation/controls/arrow_button.h"
+#include "foundation/message_dialog.h"
+#include "measure/regions/ismer_lists.h"
 #include "viewer/module/reference_tables.h"
-#include "viewer/panels/overlays/bitmap_overlay_hand.h"
 #include "viewer/panels/viewing_area.h"
 #include "viewer/reference/select_from_tree.h"
 
@@ -22,7 +23,11 @@ TProsthesisAction::TProsthesisAction(TkivArrowButton &button, QAction &action, T
     if (!tables.HasHost())
         FAction.setVisible(false);
     FButton.OnDrop = [this] { Choose(); };
-    ConnectHandler(&FAction, &QAction::toggled, this, [this](bool on) { FPanels.ShowBitmapOverlay(on); });
+    ConnectHandler(&FAction, &QAction::toggled, this, [this](bool on) {
+        FPanels.ShowBitmapOverlay(on);
+        if (on && OnShow)
+            OnShow();
+    });
 }
 
 void TProsthesisAction::Choose()
@@ -31,6 +36,12 @@ void TProsthesisAction::Choose()
     const IIsobr image = view ? view->IsobrView() : nullptr;
     if (!image || image->Empty() || image->DicomImageDataType() != ditImage)
         return;
+    if (!IsCalibrated(*image)) {
+        ShowMessageDlg("Снимок не откалиброван, и размер протеза на нём неизвестен.\r\n"
+                       "Сначала откалибруйте снимок.",
+                       mtInformation, {mbOK});
+        return;
+    }
     const QRect below(FButton.mapToGlobal(QPoint()), QSize(6 * FButton.height(), FButton.height()));
     const std::optional<TTreeChoice> choice =
         SelectFromTree(&FButton, below, CatalogueLines, {&FTables.OpenProtezKatalog()});
@@ -39,7 +50,17 @@ void TProsthesisAction::Choose()
     const IIsobr prosthesis = FTables.GetProtezImage(choice->ID);
     if (!prosthesis || prosthesis->Empty())
         return;
+    if (!IsCalibrated(*prosthesis)) {
+        ShowMessageDlg(QString("Шаблон \"%1\" не откалиброван, и его размер неизвестен.\r\n"
+                               "Сначала откалибруйте его в каталоге протезов.")
+                           .arg(choice->Texts.join(", ")),
+                       mtInformation, {mbOK});
+        return;
+    }
     FAction.setChecked(true);
-    view->BitmapOverlayHand().SetBitmapOverlay(std::make_unique<TkivBitmapOverlay>(
-        image, *prosthesis, QRectF(view->rect()).center(), view->OverlayFrame()));
+    if (OnShow)
+        OnShow();
+    image->IsmerLists().BitmapOverlay = std::make_unique<TkivBitmapOverlay>(
+        *image, *prosthesis, QRectF(view->rect()).center(), view->OverlayFrame());
+    view->OverlaysEdited();
 }

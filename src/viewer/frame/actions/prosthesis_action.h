@@ -2,6 +2,8 @@
 
 #include <QAction>
 
+#include <functional>
+
 class TkivArrowButton;
 class TfrmPanelImageAll;
 class TReferenceTables;
@@ -11,6 +13,8 @@ class TProsthesisAction : public QObject {
 public:
     TProsthesisAction(TkivArrowButton &button, QAction &action, TfrmPanelImageAll &panels,
                       TReferenceTables &tables);
+
+    std::function<void()> OnShow; // the images must show what lies on them
 
 private:
     void Choose(); // the catalogue drops down below the button

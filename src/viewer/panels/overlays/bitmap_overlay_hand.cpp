@@ -1,26 +1,24 @@
 #include "viewer/panels/overlays/bitmap_overlay_hand.h"
 
-#include "viewer/panels/image_view.h"
+#include "measure/regions/ismer_lists.h"
+#include "viewer/panels/panel_image.h"
 
 #include <QMouseEvent>
 
 #include <utility>
 
-void TBitmapOverlayHand::SetBitmapOverlay(std::unique_ptr<TkivBitmapOverlay> value)
+TkivBitmapOverlay *TBitmapOverlayHand::BitmapOverlay() const
 {
-    FBitmapOverlay = std::move(value);
-    SetVisible(true);
-}
-
-void TBitmapOverlayHand::SetVisible(bool value)
-{
-    FVisible = value;
-    FView.update();
+    const IIsobr image = FView.IsobrView();
+    return image && FView.ParentPanel()->ShowInfoMode() & imIsmerVisible
+               ? image->IsmerLists().BitmapOverlay.get()
+               : nullptr;
 }
 
 bool TBitmapOverlayHand::Press(const QMouseEvent &event)
 {
-    if (!FBitmapOverlay || !FVisible || !FView.IsobrView() || !FBitmapOverlay->Contains(event.pos(), FView.OverlayFrame()))
+    const TkivBitmapOverlay *const overlay = BitmapOverlay();
+    if (!overlay || !overlay->Contains(event.pos(), FView.OverlayFrame()))
         return false;
     const bool plain = !(event.modifiers() & (Qt::ShiftModifier | Qt::ControlModifier | Qt::AltModifier));
     if (event.button() == Qt::LeftButton && !plain)
@@ -33,24 +31,28 @@ bool TBitmapOverlayHand::Press(const QMouseEvent &event)
 
 bool TBitmapOverlayHand::Move(const QMouseEvent &event)
 {
-    if (FDrag == dgNone || !FBitmapOverlay || !FView.IsobrView())
+    TkivBitmapOverlay *const overlay = FDrag == dgNone ? nullptr : BitmapOverlay();
+    if (!overlay)
         return false;
     const QPointF from = std::exchange(FMousePos, event.pos());
     if (FDrag == dgTurn)
-        FBitmapOverlay->Turn(from, FMousePos, FView.OverlayFrame());
+        overlay->Turn(from, FMousePos, FView.OverlayFrame());
     else
-        FBitmapOverlay->MoveBy(FMousePos - from, FView.OverlayFrame());
+        overlay->MoveBy(FMousePos - from, FView.OverlayFrame());
     FView.update();
     return true;
 }
 
 bool TBitmapOverlayHand::Release()
 {
-    return std::exchange(FDrag, dgNone) != dgNone;
+    if (std::exchange(FDrag, dgNone) == dgNone)
+        return false;
+    FView.OverlaysEdited(); // other views can show the image too
+    return true;
 }
 
 void TBitmapOverlayHand::Draw(QPainter &canvas) const
 {
-    if (FBitmapOverlay && FVisible && FView.IsobrView())
-        FBitmapOverlay->Draw(canvas, FView.OverlayFrame());
+    if (const TkivBitmapOverlay *const overlay = BitmapOverlay())
+        overlay->Draw(canvas, FView.OverlayFrame());
 }

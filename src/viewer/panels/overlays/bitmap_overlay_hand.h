@@ -1,9 +1,13 @@
 #pragma once
 
-#include "measure/overlays/bitmap_overlay.h"
+#include <QPointF>
+
+#include <cstdint>
 
 class QMouseEvent;
+class QPainter;
 class TImageView;
+class TkivBitmapOverlay;
 
 // Moves a picture that lies over a view's image with the right button, and turns it with the left
 // one and a modifier key.
@@ -11,8 +15,6 @@ class TBitmapOverlayHand {
 public:
     explicit TBitmapOverlayHand(TImageView &view) : FView(view) {}
 
-    void SetBitmapOverlay(std::unique_ptr<TkivBitmapOverlay> value);
-    void SetVisible(bool value);
     // They answer whether the event was for the picture.
     bool Press(const QMouseEvent &event);
     bool Move(const QMouseEvent &event);
@@ -22,9 +24,9 @@ public:
 private:
     enum TDrag : std::uint8_t { dgNone, dgMove, dgTurn };
 
+    TkivBitmapOverlay *BitmapOverlay() const; // of the shown image; null: none is seen
+
     TImageView &FView;
-    std::unique_ptr<TkivBitmapOverlay> FBitmapOverlay;
-    bool FVisible = true;
     TDrag FDrag = dgNone;
     QPointF FMousePos;
 };
