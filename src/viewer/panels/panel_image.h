@@ -75,6 +75,7 @@ public:
     void StartScrollSincro(const ThxPoint3D &baseSlicePos);   // keeps its distance from there
     void ScrollToNearestSlice(const ThxPoint3D &point);
     // To the slice that the point of that image's patient lies in or next to, with the 3D cursor on it.
+    // Another patient's images lose theirs.
     void Show3DCursorAt(const ThxPoint3D &point, const TIsobr &source);
     TImageView *View3DCursor() const; // that has the 3D cursor; may be null
 
@@ -172,6 +173,7 @@ private:
     void FitWholeImage(TIsobrListPanelItem &item) const;
     void PadPrintItems();
     void ScrollToItem(int index, const TImageView *view); // so that this view shows it
+    void Follow3DCursor();                                // of the active panel
     void AssignViews(bool fromLast);                      // from the scroll position on
     void AddImages(const TIsobrItemList &list);           // of all series or those of the filter
     std::vector<TPanelImage *> AllPanels();               // this one first

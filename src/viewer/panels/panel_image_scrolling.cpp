@@ -40,12 +40,19 @@ void TPanelImage::ScrollImages(int scrollPos, bool scrollSinchroDisabled)
 {
     UpdateScrollBar(scrollPos);
     AssignViews(!FImageView.empty() && ScrollPos() < FImageView.front()->IsobrIndex());
-    if (!FActive)
+    if (!FActive) {
+        if (!scrollSinchroDisabled)
+            Follow3DCursor();
         return;
+    }
     FAnalisImageForm->ScrollBarChanged(this, FScrollBar->MaxActual(), ImageViewCount(), ScrollPos());
     if (!FActiveImage)
         return;
     FAnalisImageForm->ImageChanged(this, icfAll);
+    // It can have left these images for those of another patient.
+    if (FPanelImageOwner && !View3DCursor()
+        && std::ranges::any_of(FPanelImageOwner->ImagePanels(), &TPanelImage::View3DCursor))
+        FActiveImage->Show3DCursor();
     if (TImageView *const view = View3DCursor(); view && FPanelImageOwner) {
         FPanelImageOwner->Cursor3DMoved(*view);
         return;
@@ -135,6 +142,15 @@ TImageView *TPanelImage::View3DCursor() const
     return found == FImageView.end() ? nullptr : *found;
 }
 
+// Other images have come here, and a cross would stay where it was on the old ones.
+void TPanelImage::Follow3DCursor()
+{
+    TPanelImage *const leader = FPanelImageOwner ? FPanelImageOwner->GetActivePanel() : nullptr;
+    const TImageView *const view = leader ? leader->View3DCursor() : nullptr;
+    if (const auto point = view ? view->Cursor3DPatientPoint() : std::nullopt)
+        Show3DCursorAt(*point, *view->IsobrView());
+}
+
 void TPanelImage::Show3DCursorAt(const ThxPoint3D &point, const TIsobr &source)
 {
     int nearest = -1;
@@ -149,8 +165,12 @@ void TPanelImage::Show3DCursorAt(const ThxPoint3D &point, const TIsobr &source)
         nearest = i;
         pixel = found;
     }
-    if (nearest < 0)
+    if (nearest < 0) {
+        for (TImageView *view : FImageView)
+            if (const IIsobr image = view->IsobrView(); image && ComparePatients(*image, source) == spOther)
+                view->Hide3DCursor();
         return;
+    }
     ScrollToItem(nearest, View3DCursor());
     for (TImageView *view : FImageView) // near the list's end another view shows the slice
         if (view->IsobrIndex() == nearest)

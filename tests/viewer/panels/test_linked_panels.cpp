@@ -123,6 +123,37 @@ TEST_F(LinkedPanels, LinesAndTheCursorStayWithOnePatient)
     Panel(0).SetActive(true);
     Area.Show3DCursor();
     EXPECT_EQ(Shown(), "1 8 1");
+    EXPECT_TRUE(View(1).Cursor3DPatientPoint());
+    EXPECT_FALSE(View(2).Cursor3DPatientPoint());
+    Panel(2).SetActive(true);
+    EXPECT_TRUE(View(1).Cursor3DPatientPoint());
+    Panel(2).ScrollImages(3);
+    EXPECT_TRUE(View(2).Cursor3DPatientPoint()) << "now it marks this patient";
+    EXPECT_FALSE(View(0).Cursor3DPatientPoint() || View(1).Cursor3DPatientPoint());
+}
+
+TEST_F(LinkedPanels, The3DCursorStaysAtItsPointWhenOtherPanelsScroll)
+{
+    LoadCube();
+    Panel(0).SetActive(true);
+    Area.Show3DCursor();
+    View(0).Set3DCursorImagePoint({10.5F, 50.5F});
+    Area.Cursor3DMoved(View(0));
+    const auto expectOnePoint = [&](const char *after) {
+        const ThxPoint3D wanted = *Area.ActiveImage()->Cursor3DPatientPoint();
+        for (int i = 0; i < 3; ++i) {
+            const ThxPoint3D point = *View(i).Cursor3DPatientPoint();
+            EXPECT_LE(ThxPoint3D::GetDistance(point, wanted), 2) << after << ", panel " << i;
+        }
+    };
+    Area.CombineScrollSincro();
+    expectOnePoint("the series were brought together");
+    Panel(1).AssignImageList(Window.List, Panel(2).ImageSerFilterList(), false);
+    expectOnePoint("another series came");
+    for (int i = 0; i < 5; ++i) // the first of those in the other panels
+        Window.List.DeleteIsobr(View(2).IsobrView());
+    Area.ReLoadPanelImageAll();
+    expectOnePoint("images were deleted");
 }
 
 TEST_F(LinkedPanels, SeriesScrollTogetherAndAnotherPanelCorrectsTheirDistance)

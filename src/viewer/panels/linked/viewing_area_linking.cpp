@@ -23,6 +23,8 @@ void TfrmPanelImageAll::CombineScrollSincro()
         return;
     for (TPanelImage *panel : FImagePanels)
         panel->CombineScrollSincro(*point);
+    if (TImageView *const view = FActivePanel->View3DCursor())
+        Cursor3DMoved(*view);
 }
 
 void TfrmPanelImageAll::StartScrollSincro()
@@ -56,8 +58,13 @@ void TfrmPanelImageAll::Show3DCursor()
     for (TPanelImage *panel : FImagePanels)
         if (panel->ImageViewCount() > 0)
             panel->ImageView(0)->Show3DCursor();
-    if (TImageView *const view = FActivePanel ? FActivePanel->View3DCursor() : nullptr)
-        Cursor3DMoved(*view);
+    // The active image leads, or else the first one that has a place in the patient.
+    std::vector<TPanelImage *> leaders = FImagePanels;
+    std::ranges::stable_partition(leaders,
+                                  [this](const TPanelImage *panel) { return panel == FActivePanel; });
+    for (const TPanelImage *panel : leaders)
+        if (TImageView *const view = panel->View3DCursor(); view && view->Cursor3DPatientPoint())
+            return Cursor3DMoved(*view);
 }
 
 void TfrmPanelImageAll::Hide3DCursor()
