@@ -6,6 +6,7 @@
 #include "support/input.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/cine/kino_settings.h"
+#include "viewer/frame/series_strip/series_panel.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -258,6 +259,31 @@ TEST_F(KinoForm, SubtractionShowsWhatMovesAndLeavesNoTrace)
     EXPECT_EQ(Film->GetPixels(20, 20), 0) << "the first frame";
     EXPECT_EQ(Film->Lut(), lut);
     EXPECT_EQ(Film->WindowWidth(), 256);
+}
+
+TEST_F(KinoForm, LeavesTheThumbnailOfItsFilmAsItWas)
+{
+    const auto thumbnail = [this] {
+        QCoreApplication::processEvents();
+        for (QWidget *child : Frame().findChildren<QWidget *>())
+            if (const auto *series = dynamic_cast<TSeriesPanel *>(child);
+                series && series->isVisible() && series->SeriesID() == Film->SeriesID())
+                return series->ImagePanel().ImageView(0)->grab().toImage();
+        return QImage();
+    };
+    Kino().close();
+    const QImage before = thumbnail();
+    ASSERT_FALSE(before.isNull());
+    for (const bool subtraction : {false, true}) {
+        OpenFilm(Film);
+        Position().setValue(7);
+        if (subtraction)
+            Press("sbtSubstraction");
+        Press("sbtSaveOne");
+        thumbnail();
+        Kino().close();
+        EXPECT_EQ(thumbnail(), before) << subtraction;
+    }
 }
 
 TEST_F(KinoForm, AStillHasTheTimeAndThePixelsOfItsFrame)

@@ -228,12 +228,15 @@ IIsobr TIsobrList::FindIsobrForInstanceUID(const IIsobr &view)
 void TIsobrList::DeleteIsobr(const IIsobr &item)
 {
     const IIsobr kept = item; // the argument may be an entry of this list
-    const std::scoped_lock lock(FMutex);
-    FImagesByUID.clear();
-    std::erase(FList, kept);
-    for (const IIsobr &image : FList)
-        if (image->RefImage() == kept)
-            image->SetRefImage(nullptr);
+    {
+        const std::scoped_lock lock(FMutex);
+        FImagesByUID.clear();
+        std::erase(FList, kept);
+        for (const IIsobr &image : FList)
+            if (image->RefImage() == kept)
+                image->SetRefImage(nullptr);
+    }
+    kept->SetSeries(nullptr); // others may hold the image, and it would keep an empty series in the list
 }
 
 void TIsobrList::DeleteIsobrInd(int index)

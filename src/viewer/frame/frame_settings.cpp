@@ -5,6 +5,9 @@
 #include "platform/files/byte_stream.h"
 #include "viewer/tools/calc_calcinat.h"
 
+#include <QApplication>
+#include <QFontInfo>
+
 #include <algorithm>
 #include <type_traits>
 
@@ -145,12 +148,19 @@ TFrameSettings &FrameSettings()
     return settings;
 }
 
+int ByLetters(int size)
+{
+    constexpr int smallest = 12;
+    return std::max(size, size * QFontInfo(QApplication::font()).pixelSize() / smallest);
+}
+
 void TFrameSettings::LoadFrameSettings(const QString &fileName)
 {
     if (FLoaded)
         return;
     TIniFileKIV file(fileName);
     TakeOlderKeys(file, *this);
+    SeriesPanelSize = ByLetters(SeriesPanelSize);
     ForEachSetting([&](const char *key, auto setting, TUse) { Read(file, key, this->*setting); });
     ButtonsVisible = file.ReadSectionValues(ButtonsSection);
     SeriesPanelSize = std::min({std::max(SeriesPanelSize, 40), Width / 2, Height / 2});

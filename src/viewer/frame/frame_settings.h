@@ -45,3 +45,6 @@ private:
 };
 
 TFrameSettings &FrameSettings();
+
+// A size that suits the smallest letters, as large as those of the program need it.
+int ByLetters(int size);

@@ -82,7 +82,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     if (mode == raImageViewer) { // leaves no settings where it is started from
         settings.PanelsConfig = {};
         settings.PanelsMPRConfig = {};
-        settings.SeriesPanelSize = 200;
+        settings.SeriesPanelSize = ByLetters(200);
     } else {
         settings.LoadFrameSettings(dataModule.ConfigFileName());
     }

@@ -1,6 +1,7 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "platform/window_hub.h"
+#include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/saving/saving_actions.h"
 
 namespace {
@@ -27,9 +28,11 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         const bool isShown = !studies->isEmpty() && *studies == FSaveStudyUIDList;
         return message.WParam == meShowStudies && isShown ? BringToFront() : 0;
     }
-    if (const auto *image = message.LParam<IIsobr>())
+    if (const auto *image = message.LParam<IIsobr>()) {
         for (TPanelImage *panel : FPanelIsobr->ImagePanels())
             panel->RepaintAllPanelWithImage(*image);
+        frmSelectSerii->RepaintImage(*image);
+    }
     const auto *protocol = message.LParam<TProtocolID>();
     if (!protocol)
         return 0;

@@ -1,9 +1,13 @@
 #include "viewer/made_images.h"
 #include "viewer/viewer_window.h"
 
+#include "support/dialog_answers.h"
 #include "support/input.h"
+#include "viewer/frame/actions/image_numbers.h"
 #include "viewer/frame/series_strip/select_serii.h"
 
+#include <QDialog>
+#include <QLineEdit>
 #include <QMenu>
 #include <QToolButton>
 
@@ -36,6 +40,18 @@ protected:
     {
         return Area().ImagePanels()[panel]->ImageView(0)->IsobrView()->SeriesID();
     }
+    void ExpectTheList() const
+    {
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        TSeriesList &list = Frame().Images().SeriesList();
+        const auto series = Series();
+        ASSERT_EQ(series.size(), static_cast<std::size_t>(list.Count()));
+        for (int i = 0; i < list.Count(); ++i) {
+            EXPECT_EQ(series[i]->SeriesID(), list.GetSeriesItem(i)->SeriesID());
+            EXPECT_EQ(series[i]->ImagePanel().IsobrListPanel().Count(), list.GetSeriesItem(i)->IsobrCount());
+        }
+    }
     static TImageView &Thumbnail(const TSeriesPanel &series) { return *series.ImagePanel().ImageView(0); }
 };
 
@@ -43,12 +59,7 @@ protected:
 
 TEST_F(SeriesStrip, ShowsEverySeriesOnceInTheirOrder)
 {
-    TSeriesList &list = Frame().Images().SeriesList();
-    ASSERT_EQ(Series().size(), static_cast<std::size_t>(list.Count()));
-    for (int i = 0; i < list.Count(); ++i) {
-        EXPECT_EQ(Series()[i]->SeriesID(), list.GetSeriesItem(i)->SeriesID());
-        EXPECT_EQ(Series()[i]->ImagePanel().IsobrListPanel().Count(), list.GetSeriesItem(i)->IsobrCount());
-    }
+    ExpectTheList();
     const std::size_t studyCount = Find<TStudyPanel>().size();
     TImagesProtocolData2 data;
     data.PatientName = "Другой";
@@ -62,6 +73,33 @@ TEST_F(SeriesStrip, ShowsEverySeriesOnceInTheirOrder)
     ASSERT_EQ(studies.back()->Series().size(), 1U);
     EXPECT_EQ(Thumbnail(*studies.back()->Series()[0]).IsobrView(), image);
     EXPECT_EQ(studies.back()->Protocol(), image->Protocol());
+}
+
+TEST_F(SeriesStrip, LosesASeriesWithItsLastImage)
+{
+    const std::size_t count = Series().size();
+    const int last = Series().back()->SeriesID();
+    for (const IIsobr &image : Frame().Images().Images())
+        if (image->SeriesID() == last)
+            Frame().Images().DeleteIsobr(image);
+    Frame().ImageListChanged();
+    ExpectTheList();
+    EXPECT_EQ(Series().size(), count - 1);
+}
+
+TEST_F(SeriesStrip, FollowsNewNumbers)
+{
+    const std::size_t count = Series().size();
+    const IIsobr image = Area().ActiveImage()->IsobrView();
+    image->SetIsSavedBD(false);
+    WhenAsked([](QWidget &dialog) {
+        dialog.findChild<QLineEdit *>()->setText("77/1");
+        static_cast<QDialog &>(dialog).accept();
+    });
+    ChangeImageNumbers(Area());
+    ASSERT_EQ(image->DataID().NumberSerii, 77);
+    ExpectTheList();
+    EXPECT_GE(Series().size(), count);
 }
 
 TEST_F(SeriesStrip, AClickAndADragShowTheSeries)

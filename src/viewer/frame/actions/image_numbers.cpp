@@ -53,4 +53,6 @@ void ChangeImageNumbers(TfrmPanelImageAll &panels)
         if (!image->IsSavedBD() && !image->IsKino())
             panels.GetIsobrList()->RenumberIsobr(image, series, number++);
     panels.LoadPanelsDefault();
+    if (panels.OnReLoad)
+        panels.OnReLoad();
 }

@@ -139,6 +139,19 @@ void TfrmSelectSeriiNew::LoadNextImage(const IIsobr &image)
         ArrangePanels();
 }
 
+// A film can have come here while it was shown as a difference, with the window of that.
+void TfrmSelectSeriiNew::RepaintImage(const IIsobr &image)
+{
+    for (const TStudyPanel *study : FStudyPanels)
+        for (const TSeriesPanel *series : study->Series()) {
+            TPanelImage &panel = series->ImagePanel();
+            for (int i = 0; i < panel.IsobrListPanel().Count(); ++i)
+                if (const IIsobrPanelItem &item = panel.IsobrListPanel().Items(i); item->Isobr == image)
+                    item->TakeLook();
+            panel.RepaintAllPanelWithImage(image);
+        }
+}
+
 void TfrmSelectSeriiNew::ChangeActiveImage(const IIsobr &image)
 {
     if (FChangeActiveImageDisabled || !image || !image->Series())

@@ -14,6 +14,7 @@ public:
     void ReloadPanels(); // after the list has changed
     void LoadNextImage(const IIsobr &image);
     void ClearPanelAll();
+    void RepaintImage(const IIsobr &image);      // its frame, window or measurements have changed
     void ChangeActiveImage(const IIsobr &image); // of the viewer; null: none
     void SetPanelOrientation(TSeriesPanelOrientation value);
     void SetGlyphGrayed(bool value);

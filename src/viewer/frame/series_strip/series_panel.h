@@ -28,7 +28,7 @@ private:
     void MouseMoved(const QMouseEvent &event);
     void MouseReleased(const QMouseEvent &event);
     void EndDrag();
-    int TextsHeight() const { return THeadInfo::Top + FHeadInfo.Height(); }
+    int TextsHeight() const { return THeadInfo::Top + FHeadInfo.Height(width()); }
     int ScrollBarWidth() const;
 
     const ISeriesItem FSeries;

@@ -59,7 +59,7 @@ void TStudyPanel::UpdatePanel()
     const TImagesProtocolData2 &data = FProtocol->ProtocolData();
     const QString name = FormatSurnameInitials(ShownPatientName(FProtocol));
     FHeadInfo.SetLines(
-        {QStringLiteral("%1 %2").arg(name, KnownDateText(data.PatientDateOfBirth, u"dd.MM.yyyy")).trimmed(),
+        {QStringLiteral("%1\n%2").arg(name, KnownDateText(data.PatientDateOfBirth, u"dd.MM.yyyy")).trimmed(),
          data.StudyTypeName, KnownDateText(data.DateTimeIssl, u"dd.MM.yyyy HH:mm"),
          QStringLiteral("Серий: %1").arg(FSeries.size())});
 }
@@ -81,7 +81,7 @@ void TStudyPanel::SetGlyphGrayed(bool value)
 
 int TStudyPanel::GetNewHeight(int newWidth) const
 {
-    int height = THeadInfo::Top + FHeadInfo.Height() + Gap;
+    int height = THeadInfo::Top + FHeadInfo.Height(newWidth - Gap) + Gap;
     if (FSeriesShown)
         for (const TSeriesPanel *series : FSeries)
             height += series->GetNewHeight(newWidth);
@@ -101,7 +101,8 @@ int TStudyPanel::GetNewWidth(int newHeight) const
 void TStudyPanel::Arrange()
 {
     const bool vertical = FOrientation == spoVert;
-    const int textsWidth = FHeadInfo.Width(), textsBottom = THeadInfo::Top + FHeadInfo.Height();
+    const int textsWidth = FHeadInfo.Width();
+    const int textsBottom = THeadInfo::Top + FHeadInfo.Height(vertical ? width() - Gap : textsWidth);
     const int side = FLoadStudy->height();
     const int buttonTop = vertical ? textsBottom - side + 1 : height() - side - Gap;
     FLoadStudy->move(2, buttonTop);
@@ -120,5 +121,5 @@ void TStudyPanel::paintEvent(QPaintEvent *)
     QPainter canvas(this);
     canvas.fillRect(rect(), Theme::Window);
     canvas.setPen(Theme::Text);
-    FHeadInfo.Draw(canvas, 2, FOrientation == spoVert ? width() - 4 : FHeadInfo.Width());
+    FHeadInfo.Draw(canvas, 2, FOrientation == spoVert ? width() - Gap : FHeadInfo.Width());
 }
