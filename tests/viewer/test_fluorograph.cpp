@@ -15,6 +15,7 @@
 #include <QLabel>
 #include <QPrinter>
 #include <QScopeGuard>
+#include <QSpinBox>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -234,6 +235,30 @@ TEST_F(Fluorograph, AnswersAFilterWindow)
     EXPECT_NE(pixelAfter("Сглаж. 2"), pixel);
     EXPECT_EQ(pixelAfter("Возврат"), pixel);
     delete filters;
+}
+
+TEST_F(Fluorograph, TheGammaBoxShowsTheCorrectionOfItsImage)
+{
+    AddStudy("Первый", 1, 2);
+    Frame->ShowProtocolImages(1, 1);
+    auto &box = *Frame->findChild<QSpinBox *>();
+    const auto brightness = [&] {
+        const TLUTData &lut = Active()->Lut();
+        return lut.empty() ? 128 : lut[lut.size() / 2];
+    };
+    box.setValue(2);
+    Panel().ScrollImages(1);
+    EXPECT_EQ(box.value(), 0);
+    Panel().ScrollImages(0);
+    EXPECT_EQ(box.value(), 2);
+    for (const char *curve : {"Рентген легкие", "Рентген кости", "Нет"}) {
+        Trigger(curve);
+        const int before = brightness();
+        box.stepUp();
+        EXPECT_GT(brightness(), before) << curve;
+    }
+    Trigger("Нет");
+    EXPECT_EQ(box.value(), 0);
 }
 
 TEST_F(Fluorograph, KeepsTheHeightOfItsRow)

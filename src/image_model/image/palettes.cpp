@@ -181,6 +181,21 @@ std::uint8_t GammaCorrectValue(int gammaIndex, std::uint8_t value)
         std::clamp(RoundTo<int>(std::pow(value, exponent) * 255 / std::pow(255, exponent)), 0, 255));
 }
 
+int NearestGammaIndex(const TLUTData &lut)
+{
+    if (lut.empty())
+        return 0;
+    const auto distance = [&lut](int index) {
+        int sum = 0;
+        for (int i = 0; i < PaletteSize; ++i)
+            sum += std::abs(lut[i * lut.size() / PaletteSize]
+                            - GammaCorrectValue(index, static_cast<std::uint8_t>(i)));
+        return sum;
+    };
+    static constexpr int indices[] = {0, -1, 1, -2, 2, -3, 3};
+    return *std::ranges::min_element(indices, {}, distance);
+}
+
 TLUTData MakeSigmoidLUT(int kind)
 {
     static constexpr double steepness[] = {6, 8.7, 12};

@@ -11,6 +11,9 @@ TRGBPalette MakeTypePalette(TPaletteType type);
 // Brightens (1..3) or darkens (-3..-1) a display level; other indices leave it.
 std::uint8_t GammaCorrectValue(int gammaIndex, std::uint8_t value);
 
+// The index whose curve comes closest to a look-up table; 0 without one.
+int NearestGammaIndex(const TLUTData &lut);
+
 // An S-shaped table of 1024 entries; kind 1 to 3 is its steepness, others give zeros.
 TLUTData MakeSigmoidLUT(int kind);
 

@@ -1,6 +1,7 @@
 #include "viewer/fluoro/fluorograph_frame.h"
 
 #include "foundation/settings_file.h"
+#include "image_model/image/palettes.h"
 #include "image_model/image/study_item.h"
 #include "viewer/fluoro/fluorograph_settings.h"
 #include "viewer/frame/status_line.h"
@@ -140,10 +141,7 @@ void TfrmAnalisImageFlu::ImageChanged(TPanelImage *panel, std::uint8_t flags)
         FStatusLine->ShowPalette(hasPalette ? image->TipPalette() : tpCustom);
     if (!(flags & icfImage))
         return;
-    if (edtGammaKorr) {
-        const QSignalBlocker silent(edtGammaKorr);
-        edtGammaKorr->setValue(hasPalette ? image->GammaCorr() : 0);
-    }
+    ShowGammaCorr();
     if (FIsmerDialog && FIsmerDialog->IsmerForm())
         FIsmerDialog->IsmerForm()->ChangeActiveIsobr(image);
     const IProtocolItem study = image ? image->Protocol() : nullptr;
@@ -153,6 +151,19 @@ void TfrmAnalisImageFlu::ImageChanged(TPanelImage *panel, std::uint8_t flags)
     FSeriesRow->SetActiveImage(image);
     const TImagesProtocolData2 &data = study->ProtocolData();
     FFrameFluorographOwner.ActiveProtocolChanged(data.NumberKartProt, data.NumberIsslProt);
+}
+
+// A curve of the menu or of the file shows as the step that it comes closest to, so that the next
+// one up is brighter.
+void TfrmAnalisImageFlu::ShowGammaCorr()
+{
+    if (!edtGammaKorr)
+        return;
+    const IIsobr image = ActiveImage();
+    const QSignalBlocker silent(edtGammaKorr);
+    edtGammaKorr->setValue(!image                                        ? 0
+                           : image->Lut().empty() && image->HasPalette() ? image->GammaCorr()
+                                                                         : NearestGammaIndex(image->Lut()));
 }
 
 void TfrmAnalisImageFlu::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &left,

@@ -69,6 +69,7 @@ private:
     void CreateSelectMenu();
     void AddTextItems();
     void SetShowInfoMode(int mode);
+    void ShowGammaCorr();
 
     TPanelImage &Panel() const { return *FPanelIsobr->ActivePanel(); }
     IIsobr ActiveImage() const; // null: there is none, or it is empty

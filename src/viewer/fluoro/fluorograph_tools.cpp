@@ -121,8 +121,10 @@ void TfrmAnalisImageFlu::CreateZoomMenu()
 void TfrmAnalisImageFlu::CreateGammaMenu()
 {
     for (const auto &[mode, caption] : {std::pair(1, "Нет"), {3, "Рентген легкие"}, {4, "Рентген кости"}})
-        ConnectHandler(ppmGammaCorr.addAction(caption), &QAction::triggered, this,
-                       [this, mode = mode] { Panel().SetGammaCorr(mode); });
+        ConnectHandler(ppmGammaCorr.addAction(caption), &QAction::triggered, this, [this, mode = mode] {
+            Panel().SetGammaCorr(mode);
+            ShowGammaCorr();
+        });
 }
 
 void TfrmAnalisImageFlu::CreateSelectMenu()
