@@ -207,7 +207,8 @@ void TPlot::DrawAxes(QPainter &canvas, const TPlotArea &area, const QPalette &pa
     canvas.drawText(QRect(r.left(), r.bottom() + kGap + line, r.width(), line), Qt::AlignHCenter,
                     BottomTitle);
     canvas.save();
-    canvas.translate(r.left() - kGap - WidestLabel(LeftLabels(area, metrics), metrics) - line, r.bottom());
+    canvas.translate(r.left() - 2 * kGap - WidestLabel(LeftLabels(area, metrics), metrics) - line,
+                     r.bottom());
     canvas.rotate(-90);
     canvas.drawText(QRect(0, 0, r.height(), line), Qt::AlignCenter, LeftTitle);
     canvas.restore();

@@ -125,6 +125,8 @@ TfrmVremAkt::TfrmVremAkt(QWidget *parent, IVremAktOwner &owner)
     CreateButtons(*buttons);
     buttons->addStretch();
 
+    const QFontMetrics letters(ParameterFont(font()));
+    chrSpektr->setMinimumWidth(letters.horizontalAdvance(Heading) + 4 * letters.averageCharWidth());
     const TVremAktSettings &settings = Settings(owner.GetConfigFileName());
     resize(settings.WindowWidth, settings.WindowHeight);
     BuildCurves();
