@@ -23,6 +23,8 @@ class Mailbox:
         return "250 OK"
 
     async def handle_DATA(self, server, session, envelope):
+        if "full@example.org" in envelope.rcpt_tos:
+            return "552-Too big\r\n552 for this mailbox"
         message = email.message_from_bytes(envelope.content, policy=email.policy.default)
         headers = {name: str(message[name]) for name in ("From", "Reply-To", "To", "Subject")}
         headers["Receivers"] = ", ".join(envelope.rcpt_tos)

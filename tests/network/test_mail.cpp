@@ -132,7 +132,9 @@ TEST_F(Mail, WhatIsRefusedReachesNobody)
     unknown->CertificateFile.clear();
     EXPECT_NE(ErrorOf([&] { unknown->Send(Message); }).find("Подлинность"), std::string::npos);
     Message.To = ParseMailAddresses("petrov@example.org, nobody@example.org");
-    EXPECT_NE(ErrorOf([&] { Sender()->Send(Message); }).find("550"), std::string::npos);
+    EXPECT_NE(ErrorOf([&] { Sender()->Send(Message); }).find("550 No such user here"), std::string::npos);
+    Message.To = ParseMailAddresses("full@example.org"); // refused once all of it is there
+    EXPECT_EQ(ErrorOf([&] { Sender()->Send(Message); }), "552-Too big\r\n552 for this mailbox");
     EXPECT_FALSE(HasArrived());
 }
 

@@ -1,6 +1,7 @@
 #include "network/mail/mail_sender.h"
 
 #include "platform/errors.h"
+#include "platform/text/byte_text.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -16,6 +17,7 @@ namespace {
 constexpr double ProgressStep = 5;
 constexpr double Base64Growth = 1.37;                     // with its line ends
 constexpr long ConnectTimeout = 60, SilenceTimeout = 600; // s; servers search mail for viruses first
+constexpr std::size_t MaxRefusalLength = 1000;
 
 using TCurl = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
 using TMime = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
@@ -95,9 +97,11 @@ double SizeOf(const TMailMessage &message)
     return size * Base64Growth;
 }
 
-std::string FailureText(CURLcode code, const char *details)
+std::string FailureText(CURLcode code, const char *details, const std::string &refusal)
 {
-    const std::string cause = *details ? details : curl_easy_strerror(code);
+    const std::string cause = !refusal.empty() ? std::string(TrimControlChars(refusal))
+                              : *details       ? details
+                                               : curl_easy_strerror(code);
     switch (code) {
     case CURLE_LOGIN_DENIED:
         return "Почтовый сервер не принял имя пользователя или пароль.\r\n" + cause;
@@ -142,12 +146,18 @@ struct TMailSender::TTransfer {
     {
         IsAccepted |= IsAsked && line.starts_with('2');
         IsAsked |= line.starts_with("354");
+        const bool isRefusal = line.starts_with('4') || line.starts_with('5');
+        if (isRefusal && Refusal.size() < MaxRefusalLength)
+            Refusal += line; // with its line end; there may be several
+        if (!isRefusal && !line.starts_with("221")) // the farewell, which says nothing new
+            Refusal.clear();
     }
 
     TMailSender &Sender;
     const double Size;
     double Shown = 0;
     bool IsAsked = false, IsAccepted = false;
+    std::string Refusal{}; // in the server's own words, if its last answer was one
 };
 
 void TMailSender::Send(const TMailMessage &message)
@@ -191,5 +201,5 @@ void TMailSender::Send(const TMailMessage &message)
         return;
     if (FIsCancelled)
         throw ECancelled("Отправка письма прервана.");
-    throw std::runtime_error(FailureText(code, details));
+    throw std::runtime_error(FailureText(code, details, transfer.Refusal));
 }
