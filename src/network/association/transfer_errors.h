@@ -13,6 +13,12 @@ class TObjectError : public TTransferError {
     using TTransferError::TTransferError;
 };
 
+// The peer is there, but has not confirmed the request, and the association has ended. Other
+// objects can still be sent.
+class TUnconfirmedError : public TTransferError {
+    using TTransferError::TTransferError;
+};
+
 // The caller has interrupted the request: nothing to report.
 class TInterruptedError : public TTransferError {
     using TTransferError::TTransferError;

@@ -97,7 +97,9 @@ void TBrlDicomConnection::AddPresentationContexts(TRequest &request) const
     if (others.size() < shared.size())
         shared.erase(own.begin(), own.end());
     for (const int sopClass : FPresentationContext) {
-        request.addPresentationContext(sopClass, shared);
+        // What is asked for goes out plain, whatever the images come in.
+        const std::span<const int> plain(DefaultSyntaxes, NativeSyntaxes);
+        request.addPresentationContext(sopClass, sopClass == StudyRootGet ? plain : shared);
         // The images of a C-GET come as requests of the peer's, which needs our consent.
         if (retrieves && sopClass != StudyRootGet && sopClass != Verification)
             request.setScuScpRoleSelection(sopClass, 0, 1);
@@ -170,6 +172,8 @@ void TBrlDicomConnection::SendWithRetries(const std::function<bool()> &send)
         const std::string text = MsgServerConnectError + (" " + reason);
         if (refused)
             throw TObjectError(text);
+        if (resends == MaxResends) // it takes associations, but not this
+            throw TUnconfirmedError(text);
         throw TTransferError(text);
     }
 }
@@ -238,21 +242,25 @@ void TBrlDicomConnection::ReceiveMessage(int pduType)
         if (pduType == pduAbort) {
             const std::string text = FAssociation.receiveAbort(pduType)->GetText();
             Drop();
-            throw TTransferError(MsgAbortReceived + text);
+            throw TUnconfirmedError(MsgAbortReceived + text);
         }
         if (pduType == pduReleaseRequest) {
             FAssociation.receiveReleaseRequest(pduType);
             FAssociation.sendReleaseResponse();
             Drop();
-            throw TTransferError(MsgReleaseRequested);
+            throw TUnconfirmedError(MsgReleaseRequested);
         }
         try {
-            if (FAssociation.ReceiveDataPdu(pduType) && !AnswerEvent())
+            if (FAssociation.ReceiveDataPdu(pduType) && !AnswerEvent()) {
+                CheckAnswer();
                 return;
-        } catch (const TDamagedDatasetError &) {
+            }
+        } catch (const TDamagedDatasetError &error) {
             if (getCommandField(*FAssociation.ReceiveCommand()) != cfStoreRequest)
                 throw;
             FAssociation.SendStatus(StatusCannotUnderstand); // and the images behind it may be sound
+            if (OnDamagedImage)
+                OnDamagedImage(error.what());
         }
         if (OnPDUProcess)
             OnPDUProcess(*this, FPduCount++);
@@ -270,6 +278,24 @@ bool TBrlDicomConnection::AnswerEvent()
         ReceiveDatasets().pop_back();
     FAssociation.SendStatus(0);
     return true;
+}
+
+// Anything else would pass for the answer to a request that the peer has not carried out.
+void TBrlDicomConnection::CheckAnswer()
+{
+    const TDicomAttributes &command = *FAssociation.ReceiveCommand();
+    const int field = getCommandField(command);
+    const bool bringsImages =
+        FRequestField == cfGetRequest || FRequestField == cfMoveRequest || FRequestField == cfEchoRequest;
+    if (field == cfStoreRequest && bringsImages)
+        return;
+    const int answer = FRequestField == cfPrivateRequest ? cfPrivateResponse : FRequestField | cfResponse;
+    const bool isOfOther = command.GetItem(0x0000, ceMessageIDBeingRespondedTo)
+                           && command.getInteger(0x0000, ceMessageIDBeingRespondedTo) != FRequestID;
+    if (field == answer && !isOfOther && !command.GetString(0x0000, ceStatus).empty())
+        return;
+    Drop();
+    throw TUnconfirmedError("Сервер не подтвердил выполнение запроса.");
 }
 
 int TBrlDicomConnection::GetState() const

@@ -21,6 +21,7 @@ public:
     // False ends C_GET_Process, and with it the association.
     using TOnCGETProcessEvent = std::function<bool(
         TBrlDicomConnection &, std::unique_ptr<TDicomAttributes> &dataset, int imageCount)>;
+    using TDamagedImageEvent = std::function<void(const std::string &reason)>;
     using TOnPDUProcessEvent = std::function<void(TBrlDicomConnection &, int pduCount)>;
     // Asks the user where to try again: one of the hosts or a new one, as "name:port"; nothing ends it.
     using TOnSelectHostEvent = std::function<std::optional<std::string>(
@@ -33,6 +34,7 @@ public:
     TBrlDicomConnection &operator=(const TBrlDicomConnection &) = delete;
 
     TAssociation &Association() { return FAssociation; }
+    const TAssociation &Association() const { return FAssociation; }
     int ReceiveTimeout() const { return FAssociation.ReceiveTimeout(); }
     void SetReceiveTimeout(int milliseconds) { FAssociation.SetReceiveTimeout(milliseconds); }
     // ms that the peer may leave what is sent to it unread.
@@ -114,6 +116,7 @@ public:
     TOnSelectHostEvent OnSelectHost = SelectHost;
     static inline TOnSelectHostEvent SelectHost; // the process's
     TOnCGETProcessEvent OnCGETProcess;
+    TDamagedImageEvent OnDamagedImage; // one that came with C-GET and can't be read
     TOnPDUProcessEvent OnPDUProcess;
 
 private:
@@ -143,12 +146,14 @@ private:
     bool ReceiveAnswer();
     void ReceiveMessage(int pduType);
     bool AnswerEvent();
+    void CheckAnswer();
     bool ReceiveFilePdu(TAssociateFilePdu &pdu);
     void Drop();
 
     TQWSockClient FSocket;
     TAssociation FAssociation{FSocket};
     int FMessageID = 0;
+    int FRequestField = 0, FRequestID = 0; // of the request that awaits its answer
     int FPduCount = 0;
     std::vector<int> FPresentationContext, FTransferSyntaxes;
     int FRetryHostCurrentIndex = 0, FRetryHostLastIndex = -1;

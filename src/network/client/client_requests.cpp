@@ -14,6 +14,7 @@
 namespace {
 
 constexpr int MediumPriority = 0;
+constexpr int MaxMessageID = 0xFFFF;
 constexpr char SendFailure[] = "Ошибка передачи данных: ";
 
 bool IsPatientLevel(const TDicomAttributes *identifier)
@@ -25,7 +26,8 @@ bool IsPatientLevel(const TDicomAttributes *identifier)
 
 TCommandSet TBrlDicomConnection::BuildCommand(int field, int sopClass, const std::string &sopInstance)
 {
-    const int id = ++FMessageID;
+    FMessageID = FMessageID % MaxMessageID + 1;
+    const int id = FMessageID;
     switch (field) {
     case cfStoreRequest:
         return createStoreRequest(id, sopClass, MediumPriority, sopInstance, {}, {});
@@ -60,6 +62,8 @@ void TBrlDicomConnection::Send(int field, int sopClass, TDatasetSource *dataset,
 {
     const TCommandSet command = BuildCommand(field, sopClass, sopInstance);
     command->AddVariant(0x0000, ceDataSetType, dataset ? DataSetPresent : NoDataSet);
+    FRequestField = field;
+    FRequestID = FMessageID;
     SendWithRetries([&] { return FAssociation.SendDataPduBySOP(sopClass, *command, dataset); });
 }
 
@@ -75,6 +79,8 @@ bool TBrlDicomConnection::Transfer(const std::function<bool()> &steps)
         const std::string text = SendFailure + std::string(error.what());
         if (FSocket.Interrupted())
             throw TInterruptedError(text);
+        if (dynamic_cast<const TUnconfirmedError *>(&error))
+            throw TUnconfirmedError(text);
         throw TTransferError(text);
     }
 }
@@ -301,6 +307,8 @@ bool TBrlDicomConnection::SendNextCommand(std::uint8_t contextID, TDicomAttribut
                                           TDicomAttributes *dataset)
 {
     FAssociation.Clear();
+    FRequestField = getCommandField(command);
+    FRequestID = getMessageID(command);
     if (!FAssociation.SendDataPdu(contextID, command, dataset)) {
         const std::string reason = FAssociation.ErrorMsg;
         Disconnect();

@@ -1,3 +1,4 @@
+#include "../tests/network/scripted_peer.h"
 #include "../tests/network/store_scp.h"
 #include "archive/saving_databases.h"
 #include "database/client_dataset.h"
@@ -119,6 +120,60 @@ TEST_F(SendQueue, WhatAServerRefusesIsNotShownAsSent)
     EXPECT_TRUE(message.contains("Архив") && message.contains("A700")) << message.toStdString();
     Queue.ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(2, 2)});
     ExpectShown("ошибка 0/2, передано 2/2");
+}
+
+TEST_F(SendQueue, OnlyWhatTheServerConfirmsCountsAndNothingHoldsUpTheRest)
+{
+    std::atomic<int> received = 0;
+    const TScriptedPeer peer([&](TAssociation &association, const TDicomAttributes &request) {
+        const int id = getMessageID(request);
+        const auto stored = [&](int status) { return createStoreResponse(id, 0, "1.2", status); };
+        const TCommandSet wrong[] = {stored(0x0111),
+                                     stored(0),
+                                     createStoreResponse(id + 1, 0, "1.2", 0),
+                                     createEchoResponse(id, 0),
+                                     createEchoRequest(id, 0x1001),
+                                     stored(0)};
+        wrong[1]->Remove(0x0000, ceStatus);
+        wrong[3]->AddVariant(0x0000, ceStatus, 0);
+        switch (const int index = received++) {
+        case 6:
+            association.sendAbort(0, 0);
+            throw std::runtime_error("aborted");
+        case 7:
+            association.sendReleaseRequest();
+            return;
+        default:
+            TScriptedPeer::Answer(association, wrong[std::min(index, 5)]);
+        }
+    });
+    QString message;
+    WhenAsked([&](QWidget &dialog) {
+        message = dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "No");
+    });
+    Queue.ADDInDICOMSendQueue(To(peer.LocalPort()), {Files(1, 10)});
+    ExpectShown("ошибка 3/10");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }));
+    EXPECT_TRUE(message.contains("0111") && message.contains("Не передано изображений: 7."))
+        << message.toStdString();
+    EXPECT_EQ(received, 10);
+}
+
+TEST_F(SendQueue, AClassThatTheServerLacksHoldsUpNoOther)
+{
+    const TStoreScp server;
+    TPatImages images = Files(1, 4);
+    for (const int index : {0, 2}) {
+        const auto odd = MakeSlice(20 + index);
+        // One that servers know but this one does not take, and one that nobody knows.
+        odd->Attributes().AddVariant(0x0008, 0x0016, index == 0 ? "1.2.840.10008.5.1.4.1.2.2.1" : "1.2.3");
+        odd->SaveToFile(images.ImageList[index]);
+    }
+    WhenAsked([&](QWidget &dialog) { Click(dialog, "No"); });
+    Queue.ADDInDICOMSendQueue(To(server.Port()), {images});
+    ExpectShown("ошибка 2/4");
+    EXPECT_EQ(server.Files().size(), 2);
 }
 
 TEST_F(SendQueue, AfterAnErrorTheUserCanCancelTheRest)

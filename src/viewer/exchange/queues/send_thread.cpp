@@ -32,7 +32,7 @@ int SOPClassOf(const QString &fileName)
 void CheckIsStored(int status)
 {
     if (status != 0 && (status & 0xF000) != Warning)
-        throw std::runtime_error("Сервер не принял изображение: " + TStatus::toString(status));
+        throw TObjectError("Сервер не принял изображение: " + TStatus::toString(status));
 }
 
 } // namespace
@@ -65,64 +65,94 @@ void TSendThread::Report(int id, TSendStatus status)
 void TSendThread::DoJob(TSendDicomData &data)
 {
     FImagesSent = 0;
+    FReasons.clear();
     Report(data.ID, ssSending);
     try {
         SendItem(data);
-        Report(data.ID, FImagesSent == data.Images.ImageList.size() ? ssSent : ssBroken);
-    } catch (const TInterruptedError &) {
-        Report(data.ID, ssBroken);
     } catch (const std::exception &) {
-        const QString text = CurrentExceptionText();
+        FReasons += CurrentExceptionText();
+    }
+    if (FImagesSent == data.Images.ImageList.size()) {
+        Report(data.ID, ssSent);
+    } else if (IsCancelled()) {
+        Report(data.ID, ssBroken);
+    } else {
         Report(data.ID, ssError);
-        if (hxMessageDlg(FErrorTitle + "\r\n" + text + "\r\nОтменить?", mtInformation, {mbYes, mbNo})
-            == mrYes)
+        if (WantsNoMore(data))
             Synchronize([&] { FOwner.CancelAll(); });
     }
 }
 
-void TSendThread::SendItem(const TSendDicomData &data)
+bool TSendThread::WantsNoMore(const TSendDicomData &data)
 {
     const TSendServer &server = data.Server;
-    const auto connection = NewConnection(server, FMyAETitle);
+    const QString text =
+        QString("%1\r\n"
+                "Ошибка передачи изображений на DICOM сервер %2 \r\n"
+                "(AE_Title: %3   Host: %4   Port: %5).\r\n%6\r\n"
+                "Не передано изображений: %7.\r\nОтменить?")
+            .arg(FErrorTitle, server.Caption, server.AETitle, server.Host, QString::number(server.Port),
+                 FReasons.join("\r\n"), QString::number(data.Images.ImageList.size() - FImagesSent));
+    return hxMessageDlg(text, mtInformation, {mbYes, mbNo}) == mrYes;
+}
+
+void TSendThread::NoteRefusal()
+{
+    if (FReasons.isEmpty())
+        FReasons += CurrentExceptionText();
+}
+
+void TSendThread::SendItem(const TSendDicomData &data)
+{
+    const auto connection = NewConnection(data.Server, FMyAETitle);
     const auto setConnection = [this](TBrlDicomConnection *value) {
         const std::scoped_lock lock(FConnectionLock);
         FConnection = value;
     };
     setConnection(connection.get());
     const auto forget = qScopeGuard([&] { setConnection(nullptr); });
-    try {
-        SendFiles(*connection, data);
-    } catch (const TInterruptedError &) {
-        throw;
-    } catch (const std::exception &) {
-        throw std::runtime_error(QString("Ошибка передачи изображений на DICOM сервер %1 \r\n"
-                                         "(AE_Title: %2   Host: %3   Port: %4).\r\n%5")
-                                     .arg(server.Caption, server.AETitle, server.Host,
-                                          QString::number(server.Port), CurrentExceptionText())
-                                     .toStdString());
-    }
+    SendFiles(*connection, data);
 }
 
 void TSendThread::SendFiles(TBrlDicomConnection &connection, const TSendDicomData &data)
 {
     std::set<int> classes;
-    for (const QString &fileName : data.Images.ImageList)
-        classes.insert(SOPClassOf(fileName));
+    QStringList files;
+    for (const QString &fileName : data.Images.ImageList) {
+        try {
+            classes.insert(SOPClassOf(fileName));
+            files += fileName;
+        } catch (const std::exception &) {
+            NoteRefusal();
+        }
+    }
     for (const int sopClass : classes)
         connection.addPresentationContext(sopClass);
 
     QElapsedTimer sinceReport;
     sinceReport.start();
-    for (const QString &fileName : data.Images.ImageList) {
+    for (const QString &fileName : files) {
         if (IsCancelled())
             break;
-        if (!connection.C_STORAGE(fileName))
-            throw std::runtime_error("Неизвестная ошибка.");
-        CheckIsStored(connection.GetState());
-        ++FImagesSent;
+        SendFile(connection, fileName);
         if (sinceReport.hasExpired(ReportInterval)) {
             Report(data.ID, ssSending);
             sinceReport.restart();
         }
+    }
+}
+
+// Raises when nothing behind it can be sent either.
+void TSendThread::SendFile(TBrlDicomConnection &connection, const QString &fileName)
+{
+    try {
+        if (!connection.C_STORAGE(fileName))
+            throw TUnconfirmedError("Неизвестная ошибка.");
+        CheckIsStored(connection.GetState());
+        ++FImagesSent;
+    } catch (const TObjectError &) {
+        NoteRefusal();
+    } catch (const TUnconfirmedError &) {
+        NoteRefusal();
     }
 }

@@ -22,7 +22,8 @@ public:
     virtual void CancelAll() = 0; // the user has had enough of errors
 };
 
-// Sends studies to DICOM servers. One counts as sent when the server has taken every file.
+// Sends studies to DICOM servers. One counts as sent when the server has taken every file; what it
+// refuses does not hold up the others.
 class TSendThread : public TJobThread<TSendDicomData> {
 public:
     // errorTitle: what its errors are of.
@@ -36,11 +37,15 @@ private:
     void DoJob(TSendDicomData &data) override;
     void SendItem(const TSendDicomData &data);
     void SendFiles(TBrlDicomConnection &connection, const TSendDicomData &data);
+    void SendFile(TBrlDicomConnection &connection, const QString &fileName);
+    void NoteRefusal(); // for a catch block
+    bool WantsNoMore(const TSendDicomData &data);
     void Report(int id, TSendStatus status);
 
     ISendThreadOwner &FOwner;
     const QString FMyAETitle, FErrorTitle;
-    int FImagesSent = 0; // of the item under way
+    int FImagesSent = 0;  // of the item under way
+    QStringList FReasons; // why not all: the first refusal, and what has ended the sending
     std::mutex FConnectionLock;
     TBrlDicomConnection *FConnection = nullptr;
 };
