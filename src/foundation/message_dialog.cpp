@@ -15,6 +15,7 @@
 #include <QUrl>
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -111,9 +112,23 @@ TMessageForm::TMessageForm(const QString &text, TMsgDlgType type, TMsgDlgButtons
     Message->setObjectName("Message");
     Message->setTextFormat(Qt::PlainText);
     Message->setWordWrap(true);
-    Message->setText(WithPlainLineBreaks(text));
     AddButtons(buttons);
-    Arrange(type == mtCustom ? nullptr : AddIcon(*this, kTypes[type].Icon));
+    if (type != mtCustom)
+        FIcon = AddIcon(*this, kTypes[type].Icon);
+    SetText(text);
+    CentreOnActiveScreen(*this);
+}
+
+void TMessageForm::SetText(const QString &text)
+{
+    if (FScrolled) {
+        FScrolled->takeWidget();
+        Message->setParent(this);
+        Message->show();
+        delete std::exchange(FScrolled, nullptr);
+    }
+    Message->setText(WithPlainLineBreaks(text));
+    Arrange();
 }
 
 void TMessageForm::AddButtons(TMsgDlgButtons buttons)
@@ -138,7 +153,7 @@ void TMessageForm::AddButtons(TMsgDlgButtons buttons)
     }
 }
 
-void TMessageForm::Arrange(QWidget *icon)
+void TMessageForm::Arrange()
 {
     const TDialogUnits units(*this);
     const QSize area = ActiveScreen()->availableGeometry().size();
@@ -152,21 +167,20 @@ void TMessageForm::Arrange(QWidget *icon)
     const int groupWidth = count == 0 ? 0 : count * buttonWidth + (count - 1) * buttonSpacing;
 
     QWidget *text = FitMessage(area.width() / 2, area.height() * 3 / 4 - marginY - belowText);
-    const int iconSize = icon ? icon->width() : 0;
-    const int textLeft = marginX + (icon ? iconSize + units.Horz(10) : 0);
+    const int iconSize = FIcon ? FIcon->width() : 0;
+    const int textLeft = marginX + (FIcon ? iconSize + units.Horz(10) : 0);
     const int textHeight = std::max(text->height(), iconSize);
     const int contentWidth = std::max(textLeft + text->width(), marginX + groupWidth) + marginX;
     setFixedSize(std::max(contentWidth, MinimumCaptionedWidth(*this)), marginY + textHeight + belowText);
 
     text->move(textLeft, marginY);
-    if (icon)
-        icon->move(marginX, marginY);
+    if (FIcon)
+        FIcon->move(marginX, marginY);
     int x = (width() - groupWidth) / 2;
     for (QPushButton *button : FButtons) {
         button->setGeometry(x, height() - marginY - buttonHeight, buttonWidth, buttonHeight);
         x += buttonWidth + buttonSpacing;
     }
-    CentreOnActiveScreen(*this);
 }
 
 // The label in its full size, inside a scrolled area when it is too high for the screen.
@@ -179,11 +193,12 @@ QWidget *TMessageForm::FitMessage(int maxWidth, int maxHeight)
     Message->resize(bounds.size());
     if (Message->height() <= maxHeight)
         return Message;
-    auto *scrolled = new QScrollArea(this);
-    scrolled->setFrameShape(QFrame::NoFrame);
-    scrolled->setWidget(Message);
-    scrolled->resize(Message->width() + scrolled->verticalScrollBar()->sizeHint().width(), maxHeight);
-    return scrolled;
+    FScrolled = new QScrollArea(this);
+    FScrolled->setFrameShape(QFrame::NoFrame);
+    FScrolled->setWidget(Message);
+    FScrolled->resize(Message->width() + FScrolled->verticalScrollBar()->sizeHint().width(), maxHeight);
+    FScrolled->show(); // a visible window doesn't do that for its new children
+    return FScrolled;
 }
 
 int TMessageForm::ShowModal()

@@ -9,6 +9,7 @@
 
 class QLabel;
 class QPushButton;
+class QScrollArea;
 
 enum TMsgDlgType : std::uint8_t { mtWarning, mtError, mtInformation, mtConfirmation, mtCustom };
 
@@ -62,6 +63,7 @@ public:
 
     int ShowModal(); // the result of the pressed button, mrCancel for the close box
     void reject() override { done(mrCancel); }
+    void SetText(const QString &text); // also while it is shown
     QString BuildCopyText() const;
 
     QLabel *Message;
@@ -73,12 +75,14 @@ protected:
 
 private:
     void AddButtons(TMsgDlgButtons buttons);
-    void Arrange(QWidget *icon);
+    void Arrange();
     QWidget *FitMessage(int maxWidth, int maxHeight);
     void OnHelpClick();
 
     QList<QPushButton *> FButtons;
     QPushButton *FCancelButton = nullptr;
+    QLabel *FIcon = nullptr;
+    QScrollArea *FScrolled = nullptr; // holds a text that is too high
 };
 
 // All of these are for the main thread; worker threads ask through ThxThreadMessageDlg.

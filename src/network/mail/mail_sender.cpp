@@ -148,7 +148,7 @@ struct TMailSender::TTransfer {
         IsAsked |= line.starts_with("354");
         const bool isRefusal = line.starts_with('4') || line.starts_with('5');
         if (isRefusal && Refusal.size() < MaxRefusalLength)
-            Refusal += line; // with its line end; there may be several
+            Refusal += line;                        // with its line end; there may be several
         if (!isRefusal && !line.starts_with("221")) // the farewell, which says nothing new
             Refusal.clear();
     }

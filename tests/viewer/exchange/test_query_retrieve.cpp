@@ -1,6 +1,9 @@
 #include "foundation/controls/grid/db_grid.h"
 #include "foundation/message_dialog.h"
+#include "network/scripted_peer.h"
 #include "network/store_scp.h"
+#include "platform/files/folders.h"
+#include "platform/files/process_folder.h"
 #include "support/dialog_answers.h"
 #include "support/test_host.h"
 #include "viewer/exchange/query/query_retrieve_window.h"
@@ -106,7 +109,7 @@ protected:
     }
     QStringList Folders() const
     {
-        return QDir(Package.filePath("DicomQRImg")).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+        return QDir(OwnStudyImagesFolder()).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
     }
     void LoseAnImageOfPatient1() const
     {
@@ -263,6 +266,209 @@ TEST_F(QueryRetrieve, TakesImagesThatArriveByThemselves)
     EXPECT_TRUE(message.startsWith("Ошибка импорта изображения.")) << message.toStdString();
 }
 
+namespace {
+
+// What a scripted archive does with the two images of its only study.
+struct TMisdeeds {
+    std::string PatientID = "NEW"; // in the images; the archive lists "NEW"
+    std::string SecondUID = "1.2.3.9.1.2";
+    bool BreaksOff = false;          // in the middle of the second image
+    bool HasOwnAssociations = false; // for each image
+    TSuboperations Counts{};         // that it reports with its success
+};
+
+class ScriptedArchive : public QueryRetrieve {
+protected:
+    ScriptedArchive()
+    {
+        Host = std::make_shared<TTestHost>(QString(R"(
+            insert into DICOM_SERVERS values (1, 'SCRIPT', 'get', 'localhost', %1, 1);
+            insert into DICOM_SERVERS values (2, 'SCRIPT', 'move', 'localhost', %1, 0);)")
+                                               .arg(FPeer.LocalPort()));
+        Query.reset();
+        Module.emplace(Host);
+        Reopen();
+        // Reads and closes every message.
+        QObject::connect(&FReader, &QTimer::timeout, [this] {
+            if (auto *const form = dynamic_cast<TMessageForm *>(QApplication::activeModalWidget())) {
+                Messages += form->Message->text();
+                Click(*form, "OK");
+            }
+        });
+        FReader.start(1);
+    }
+    ~ScriptedArchive() override { Query.reset(); }
+
+    void Retrieve(const TMisdeeds &misdeeds, const QString &status)
+    {
+        Misdeeds = misdeeds;
+        Press("Получение");
+        // Both states may last for a moment only.
+        EXPECT_TRUE(QTest::qWaitFor([&] { return Text("Status") == status; }, 20000))
+            << Text("Status").toStdString() << Messages.join('\n').toStdString();
+    }
+
+    TMisdeeds Misdeeds;
+    QStringList Messages;
+
+private:
+    void Serve(TAssociation &association, const TDicomAttributes &request)
+    {
+        const int id = getMessageID(request);
+        if (getCommandField(request) == cfFindRequest) {
+            TDicomAttributes study;
+            study.AddVariant(0x0008, 0x0052, "STUDY");
+            study.AddVariant(0x0010, 0x0020, "NEW");
+            study.AddVariant(0x0020, 0x000D, "1.2.3.9");
+            TScriptedPeer::Answer(association, createFindResponse(id, 0, true, StatusPending), &study);
+            TScriptedPeer::Answer(association, createFindResponse(id, 0, false, 0));
+        } else if (getCommandField(request) == cfGetRequest) {
+            for (const int number : {1, 2}) {
+                const auto image = Image(number);
+                const auto store = createStoreRequest(number, SecondaryCapture, 0, image->ImageUID(), {}, {});
+                if (!association.SendDataPduBySOP(SecondaryCapture, *store, &image->Attributes()))
+                    throw std::runtime_error(association.ErrorMsg);
+                while (!association.ReceiveDataPdu(association.ReadPduType()))
+                    ;
+            }
+            TScriptedPeer::Answer(association, createGetResponse(id, 0, false, 0, Misdeeds.Counts));
+        } else {
+            Move();
+            TScriptedPeer::Answer(association, createMoveResponse(id, 0, false, 0, Misdeeds.Counts));
+        }
+    }
+    void Move() const
+    {
+        const auto connection = ConnectionTo(LocalPort);
+        EXPECT_TRUE(connection->C_STORAGE(Image(1)->Attributes()));
+        if (Misdeeds.HasOwnAssociations)
+            connection->Disconnect();
+        if (!Misdeeds.BreaksOff) {
+            EXPECT_TRUE(connection->C_STORAGE(Image(2)->Attributes()));
+            return;
+        }
+        if (Misdeeds.HasOwnAssociations) {
+            EXPECT_TRUE(dynamic_cast<const TAcknowledge *>(&connection->OpenAssociation()));
+        }
+        const auto store = createStoreRequest(7, SecondaryCapture, 0, "1.2.3.9.1.2", {}, {});
+        TDicomAttributes *const nothing = nullptr;
+        EXPECT_TRUE(connection->Association().SendDataPduBySOP(SecondaryCapture, *store, nothing));
+        connection->Association().sendAbort(0, 0);
+    }
+    std::unique_ptr<TDicomDataset> Image(int number) const
+    {
+        auto image = std::make_unique<TDicomDataset>();
+        image->LoadFromFile(FFiles.filePath(QString::number(number)), true);
+        image->Attributes().AddVariant(0x0010, 0x0020, Misdeeds.PatientID);
+        if (number == 2)
+            image->Attributes().AddVariant(0x0008, 0x0018, Misdeeds.SecondUID);
+        return image;
+    }
+    QString MakeFiles() const
+    {
+        for (const int number : {1, 2})
+            QFile::copy(MakeFile("made.dcm", 9, number), FFiles.filePath(QString::number(number)));
+        return FFiles.path();
+    }
+
+    static constexpr int SecondaryCapture = 0x101B;
+    const QTemporaryDir FFiles;
+    const QString FMade = MakeFiles();
+    QTimer FReader;
+    const TScriptedPeer FPeer{
+        [this](TAssociation &association, const TDicomAttributes &request) { Serve(association, request); }};
+};
+
+} // namespace
+
+TEST_F(ScriptedArchive, OnlyAWholeStudyIsCalledLoaded)
+{
+    const struct {
+        const char *Name, *Protocol;
+        TMisdeeds Misdeeds;
+    } cases[] = {
+        {"an image that we refuse", "move", {.SecondUID = "../../evil"}},
+        {"an image that we refuse", "get", {.SecondUID = "../../evil"}},
+        {"breaks off in mid-image", "move", {.BreaksOff = true}},
+        {"breaks off in an association of its own", "move", {.BreaksOff = true, .HasOwnAssociations = true}},
+        {"success with a failure", "move", {.Counts = {.Completed = 2, .Failed = 1}}},
+        {"success with a failure", "get", {.Counts = {.Completed = 2, .Failed = 1}}},
+        {"more than have come", "move", {.Counts = {.Completed = 3}}},
+        {"more than have come", "get", {.Counts = {.Completed = 3}}},
+    };
+    Ask("");
+    ASSERT_EQ(Studies().RecordCount(), 1);
+    for (const auto &[name, protocol, misdeeds] : cases) {
+        SCOPED_TRACE(std::string(name) + ", " + protocol);
+        Choose(protocol);
+        Messages.clear();
+        Retrieve(misdeeds, "ошибка");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !Messages.isEmpty(); }));
+        Retrieve({}, "загружены"); // what can still come does
+    }
+}
+
+TEST_F(ScriptedArchive, ImagesOfAMergedPatientCanBeOpened)
+{
+    for (const char *protocol : {"get", "move"}) {
+        SCOPED_TRACE(protocol);
+        Choose(protocol);
+        Ask("");
+        Messages.clear();
+        Retrieve({.PatientID = "OLD"}, "загружены");
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !Messages.isEmpty(); }));
+        EXPECT_TRUE(Messages[0].contains("\"NEW\"") && Messages[0].contains("\"OLD\""))
+            << Messages[0].toStdString();
+        EXPECT_EQ(Folders(), QStringList("1.2.3.9.OLD"));
+        Press("Изображения");
+        Window = Viewers().back();
+        EXPECT_EQ(Frame().Images().Count(), 2);
+        delete Window;
+    }
+}
+
+TEST_F(QueryRetrieve, GetsStudiesOfSeveralCodingsWhole)
+{
+    const auto archive = ConnectionTo(FArchive.Port());
+    archive->CalledTitle = "ARCHIVE";
+    archive->SetTransferSyntax(std::array{int{tsJpegLosslessSV1}});
+    ASSERT_TRUE(archive->C_STORAGE(MakeFile("packed.dcm", 1, 4)));
+    archive->Disconnect();
+    Choose("get");
+    Ask("Щукин Пётр 1");
+    Press("Получение");
+    EXPECT_TRUE(WaitFor("загружены")) << Text("Status").toStdString();
+    EXPECT_EQ(ListFiles(OwnStudyImagesFolder() + "/1.2.3.1.1", "*.dcm").size(), 4);
+}
+
+TEST_F(QueryRetrieve, OneMessageCountsTheImagesThatNobodyCouldTake)
+{
+    constexpr int count = 30;
+    TDicomDataset image;
+    image.LoadFromFile(MakeFile("pushed.dcm", 2), true);
+    image.Attributes().AddVariant(0x0020, 0x000D, "../evil");
+    const auto sent = std::async(std::launch::async, [&] {
+        for (int i = 0; i < count; ++i) {
+            const auto sender = ConnectionTo(LocalPort);
+            EXPECT_TRUE(sender->C_STORAGE(image.Attributes()));
+            EXPECT_EQ(sender->GetState(), 0xA700);
+        }
+    });
+    const auto messages = [] {
+        QStringList texts;
+        for (const QWidget *widget : QApplication::topLevelWidgets())
+            if (const auto *form = dynamic_cast<const TMessageForm *>(widget); form && form->isVisible())
+                texts += form->Message->text();
+        return texts.join("; ");
+    };
+    const QString counted = QString("Всего не записано изображений: %1.").arg(count);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return messages().endsWith(counted); }, 20000))
+        << messages().toStdString();
+    EXPECT_EQ(messages().count("Ошибка импорта изображения."), 1);
+    Click(*QApplication::activeModalWidget(), "OK");
+    EXPECT_EQ(messages(), "");
+}
+
 TEST(StudyFolders, NamesAreMadeOfWhatIsSafe)
 {
     const struct {
@@ -295,6 +501,23 @@ TEST(StudyFolders, ASettingNeverNamesTheProgramsOwnFolders)
         file.close();
         EXPECT_EQ(StudyImagesFolder(), root.filePath(folder)) << setting;
     }
+    qunsetenv(kProgramFolderVariable);
+}
+
+TEST(StudyFolders, AnotherProgramDeletesOnlyWhatADeadOneHasLeft)
+{
+    const QTemporaryDir program;
+    qputenv(kProgramFolderVariable, program.path().toUtf8());
+    const QString own = OwnStudyImagesFolder(), dead = StudyImagesFolder() + "/image_viewer-dead/1.2.3.1";
+    for (const QString &folder : {own + "/1.2.3.1", dead})
+        QDir().mkpath(folder);
+    {
+        const TProcessFolder other(StudyImagesFolder());
+        EXPECT_NE(other.Path(), own);
+        EXPECT_TRUE(QFile::exists(own + "/1.2.3.1"));
+        EXPECT_FALSE(QFile::exists(dead));
+    }
+    EXPECT_EQ(OwnStudyImagesFolder(), own);
     qunsetenv(kProgramFolderVariable);
 }
 

@@ -119,14 +119,17 @@ void TfrmAnalisIsobrQueryRetrieve::Retrieve()
         identifier->Add(0x0008, element);
     identifier->Add(0x0010, 0x0010);
     identifier->Add(0x0020, 0x0010);
+    FRetrieves += study;
     SetStudyStatus(study, ssWaiting);
-    FSendThread->Push({study, server->HostName.toStdString(), server->AETitle.toStdString(), server->Port,
-                       FAETitle->text().toStdString(), std::move(identifier), server->SendMode});
+    FSendThread->Push({study, cdsStudy.FieldByName("PatientID").AsString(), server->HostName.toStdString(),
+                       server->AETitle.toStdString(), server->Port, FAETitle->text().toStdString(),
+                       std::move(identifier), server->SendMode});
 }
 
 void TfrmAnalisIsobrQueryRetrieve::SetStudyStatus(const QString &study, TStudyStatus status)
 {
-    FStudies[study] = {status};
+    FStudies[study].Status = status;
+    FStudies[study].Opened = false;
     std::vector<TkivClientDataSet::TBookmark> rows;
     cdsStudy.WithEachRecord([&] {
         if (cdsStudy.FieldByName("Folder").AsString() == study)
@@ -136,11 +139,30 @@ void TfrmAnalisIsobrQueryRetrieve::SetStudyStatus(const QString &study, TStudySt
         cdsStudy.TakeStoredRecord(row, {{"Status", int(status)}});
 }
 
+void TfrmAnalisIsobrQueryRetrieve::RetrieveGoesOn(const std::shared_ptr<TStudyReceipt> &receipt,
+                                                  TStudyStatus status)
+{
+    const QString &study = receipt->Study();
+    FServer.Expect(status == ssQuery ? receipt : nullptr);
+    if (status == ssLoaded || status == ssError)
+        FRetrieves.removeOne(study);
+    TStudyState &state = FStudies[study];
+    state.Receipt = receipt;
+    state.Incomplete = status != ssLoaded;
+    SetStudyStatus(study, status);
+}
+
 bool TfrmAnalisIsobrQueryRetrieve::IsUnfinished(const QString &study) const
 {
-    const auto known = FStudies.find(study);
-    const TStudyStatus status = known == FStudies.end() ? ssNone : known->second.Status;
-    return status == ssWaiting || status == ssQuery || status == ssLoading || IsArriving(study);
+    return !RetrievedWith(study).isEmpty() || IsArriving(study);
+}
+
+// Its images may turn out to be filed under another ID of the patient.
+QString TfrmAnalisIsobrQueryRetrieve::RetrievedWith(const QString &study) const
+{
+    const auto found =
+        std::ranges::find_if(FRetrieves, [&](const QString &other) { return AreOfOneStudy(other, study); });
+    return found == FRetrieves.end() ? QString() : *found;
 }
 
 bool TfrmAnalisIsobrQueryRetrieve::IsArriving(const QString &study) const
@@ -155,19 +177,40 @@ void TfrmAnalisIsobrQueryRetrieve::StudyArrives(const TStudyArrival &arrival)
     if (arrival.Studies.size() > 1)
         return;
     const QString &study = arrival.Studies.front();
-    if (!IsUnfinished(study) || IsArriving(study))
-        FArrivals.push_back(&arrival);
+    if (const QString retrieved = RetrievedWith(study); !retrieved.isEmpty()) {
+        SetStudyStatus(retrieved, ssLoading);
+        return;
+    }
+    FArrivals.push_back(&arrival);
     SetStudyStatus(study, ssLoading);
 }
 
 void TfrmAnalisIsobrQueryRetrieve::StudyReceived(const TStudyArrival &arrival)
 {
-    if (std::erase(FArrivals, &arrival) > 0)
-        SetStudyStatus(arrival.Studies.front(), arrival.Failures.IsEmpty() ? ssLoaded : ssError);
+    const bool isShown = std::erase(FArrivals, &arrival) > 0;
+    for (const QString &study : arrival.Studies) {
+        const bool isWhole = arrival.IsWhole(study);
+        if ((arrival.Asked && AreOfOneStudy(study, arrival.Asked->Study()))
+            || (isWhole && !(isShown && study == arrival.Studies.front())))
+            continue;
+        bool &isIncomplete = FStudies[study].Incomplete;
+        isIncomplete |= !isWhole; // also when each image has its own association
+        SetStudyStatus(study, IsArriving(study) ? ssLoading : isIncomplete ? ssError : ssLoaded);
+    }
+    if (arrival.Asked)
+        CheckRetrieved(arrival.Asked);
     if (!arrival.Failures.IsEmpty())
-        QMetaObject::invokeMethod(
-            this, [text = arrival.Failures.Text()] { ShowMessageDlg(text, mtError, {mbOK}); },
-            Qt::QueuedConnection);
+        FNotice.Add(arrival.Failures);
+}
+
+// An archive may have called a study complete before its last image has broken off here.
+void TfrmAnalisIsobrQueryRetrieve::CheckRetrieved(const std::shared_ptr<TStudyReceipt> &receipt)
+{
+    TStudyState &state = FStudies[receipt->Study()];
+    if (state.Receipt != receipt || state.Status != ssLoaded || receipt->Failures().IsEmpty())
+        return;
+    state.Incomplete = true;
+    SetStudyStatus(receipt->Study(), ssError);
 }
 
 QStringList TfrmAnalisIsobrQueryRetrieve::SelectedStudies()
@@ -195,14 +238,25 @@ QString TfrmAnalisIsobrQueryRetrieve::PatientOf(const QString &study)
     return patient;
 }
 
+QStringList TfrmAnalisIsobrQueryRetrieve::FoldersOf(const QStringList &studies) const
+{
+    QStringList folders = studies;
+    for (const QString &study : studies)
+        if (const auto known = FStudies.find(study); known != FStudies.end() && known->second.Receipt)
+            folders += known->second.Receipt->Folders();
+    folders.removeDuplicates();
+    folders.removeIf([this](const QString &folder) { return !HasStudyImages(FImagesFolder, folder); });
+    return folders;
+}
+
 void TfrmAnalisIsobrQueryRetrieve::OpenImages()
 {
-    QStringList studies = SelectedStudies();
-    if (std::ranges::any_of(studies, [this](const QString &study) { return IsUnfinished(study); })) {
+    const QStringList selected = SelectedStudies();
+    if (std::ranges::any_of(selected, [this](const QString &study) { return IsUnfinished(study); })) {
         ShowMessageDlg("Загрузка изображений не завершена. Подождите.", mtInformation, {mbOK});
         return;
     }
-    studies.removeIf([this](const QString &study) { return !HasStudyImages(FImagesFolder, study); });
+    const QStringList studies = FoldersOf(selected);
     if (studies.isEmpty()) {
         ShowMessageDlg("Нет изображений для просмотра.", mtInformation, {mbOK});
         return;
@@ -221,12 +275,11 @@ void TfrmAnalisIsobrQueryRetrieve::OpenImages()
     viewer->windowHandle()->setTransientParent(windowHandle());
     viewer->show();
     ImportImagesFromDicomFiles(viewer->Frame(), FImagesFolder, studies);
+    for (const QString &study : studies)
+        FStudies[study].Opened = true;
     QStringList incomplete;
-    for (const QString &study : studies) {
-        TStudyState &state = FStudies[study];
-        state.Opened = true;
-        if (state.Status == ssError)
+    for (const QString &study : selected)
+        if (FStudies[study].Status == ssError)
             incomplete += PatientOf(study);
-    }
     viewer->Frame().ShowLeftOut("Получены не все изображения исследований:", incomplete);
 }

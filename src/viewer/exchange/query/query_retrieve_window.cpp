@@ -35,7 +35,7 @@ constexpr int MaxTitleLength = 16;
 
 TfrmAnalisIsobrQueryRetrieve::TfrmAnalisIsobrQueryRetrieve(const TdtmAnalisIMG &imageDM)
     : FImageDM(imageDM),
-      FImagesFolder(StudyImagesFolder()),
+      FImagesFolder(OwnStudyImagesFolder()),
       dbgStudy(new ThxDBGrid),
       FServer(*this, FImagesFolder)
 {
@@ -58,13 +58,11 @@ TfrmAnalisIsobrQueryRetrieve::TfrmAnalisIsobrQueryRetrieve(const TdtmAnalisIMG &
     FAETitle->setText(settings.ServerAETitle);
     FPort->setValue(settings.ServerPort);
     FillServers(settings.RemoteServerNameDef);
-    if (!QDir().mkpath(FImagesFolder))
-        throw std::runtime_error(QString("Ошибка создания папки \"%1\".").arg(FImagesFolder).toStdString());
 
     // The window is of use without it, and has the field for another port.
     QMetaObject::invokeMethod(this, TGuardedHandler([this] { StartServer(); }), Qt::QueuedConnection);
     FSendThread = std::make_shared<TSendCmdMoveThread>(
-        FImagesFolder, [this](const QString &study, TStudyStatus status) { SetStudyStatus(study, status); });
+        FImagesFolder, [this](const auto &receipt, TStudyStatus status) { RetrieveGoesOn(receipt, status); });
     FSendThread->Start();
 }
 

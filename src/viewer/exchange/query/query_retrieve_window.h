@@ -2,6 +2,7 @@
 
 #include "database/client_dataset.h"
 #include "network/association/association.h"
+#include "viewer/exchange/import_notice.h"
 #include "viewer/exchange/query/study_server.h"
 
 #include <QDialog>
@@ -31,7 +32,9 @@ public:
 private:
     struct TStudyState {
         TStudyStatus Status{};
-        bool Opened = false; // as it lies on the disk
+        bool Opened = false;                    // as it lies on the disk
+        bool Incomplete = false;                // until a retrieve brings all
+        std::shared_ptr<TStudyReceipt> Receipt; // of the last retrieve, if there was one
     };
 
     void CreateStudyList();
@@ -48,18 +51,23 @@ private:
 
     void Retrieve();
     void SetStudyStatus(const QString &study, TStudyStatus status);
-    bool IsUnfinished(const QString &study) const; // is any of it on its way?
-    bool IsArriving(const QString &study) const;   // without having been asked for
+    void RetrieveGoesOn(const std::shared_ptr<TStudyReceipt> &receipt, TStudyStatus status);
+    void CheckRetrieved(const std::shared_ptr<TStudyReceipt> &receipt);
+    QString RetrievedWith(const QString &study) const; // the study of a retrieve that may bring this one
+    bool IsUnfinished(const QString &study) const;     // is any of it on its way?
+    bool IsArriving(const QString &study) const;       // without having been asked for
     void StudyArrives(const TStudyArrival &arrival) override;
     void StudyReceived(const TStudyArrival &arrival) override;
 
     QStringList SelectedStudies();
+    QStringList FoldersOf(const QStringList &studies) const; // with images
     QString PatientOf(const QString &study);
     void OpenImages();
 
     const TdtmAnalisIMG &FImageDM;
     const QString FImagesFolder;
     std::map<QString, TStudyState> FStudies;      // by the names of their folders
+    QStringList FRetrieves;                       // studies whose retrieve has not ended
     std::vector<const TStudyArrival *> FArrivals; // that no job of ours has asked for
 
     TkivClientDataSet cdsStudy; // before the grid, which goes first
@@ -73,6 +81,7 @@ private:
     QLineEdit *FAETitle = nullptr;
     QSpinBox *FPort = nullptr;
 
+    TImportNotice FNotice;
     TStudyServer FServer;
     std::shared_ptr<TSendCmdMoveThread> FSendThread;
     std::shared_ptr<TStudyQueryThread> FQueryThread; // null when no archive is being asked

@@ -7,6 +7,8 @@
 #include "platform/files/folders.h"
 #include "platform/text/exception_text.h"
 
+#include <algorithm>
+#include <numeric>
 #include <stdexcept>
 
 namespace {
@@ -19,8 +21,45 @@ constexpr int ReceiveTimeout = 300000;
 constexpr int Syntaxes[] = {tsExplicitLittle, tsImplicitLittle, tsExplicitBig, tsJpegLosslessSV1, tsRLE,
                             tsJpegBaseline,   tsJpegExtended};
 constexpr std::size_t PlainSyntaxes = 3;
+// Those that an archive may have left aside.
+constexpr int PackedSyntaxes[] = {tsJpegLosslessSV1, tsRLE,          tsJpegBaseline,   tsJpeg2000Lossless,
+                                  tsJpeg2000,        tsJpegExtended, tsJpegLSLossless, tsJpegLSNearLossless,
+                                  tsJpegLossless};
 
 struct ETimeLimit : std::exception {};
+
+std::vector<std::span<const int>> FurtherSyntaxes()
+{
+    std::vector<std::span<const int>> result{std::span(Syntaxes).first(PlainSyntaxes)};
+    for (const int &syntax : PackedSyntaxes)
+        result.emplace_back(&syntax, 1);
+    return result;
+}
+
+// The archive has tried to send every image, so that its counts are those of the study.
+bool TriedAll(int status)
+{
+    constexpr int someFailed = 0xB000, allFailed = 0xA702;
+    return status == 0 || status == someFailed || status == allFailed;
+}
+
+// Also a warning means that images are missing.
+[[noreturn]] void RaiseIncomplete(const char *command, int sopClass, int status, int missing)
+{
+    QString text = "Архив передал не все изображения исследования.";
+    if (status != 0)
+        text = QString("Ошибка запроса %1 \"%2\".\r\n").arg(command, QString::number(status, 16))
+               + TStatus::getStatusEntry(sopClass, status).Message;
+    if (missing > 0)
+        text += QString("\r\nНе передано изображений: %1.").arg(missing);
+    throw std::runtime_error(text.toStdString());
+}
+
+void CheckHasCome(int images)
+{
+    if (images == 0)
+        throw std::runtime_error("Архив не передал ни одного изображения исследования.");
+}
 
 } // namespace
 
@@ -29,6 +68,9 @@ TSendCmdMoveThread::TSendCmdMoveThread(const QString &imagesFolder, TStatusEvent
 {
     FDC.CanRetryConnected = false;
     FDC.SetReceiveTimeout(ReceiveTimeout);
+    FDC.OnDamagedImage = [this](const std::string &reason) {
+        FReceipt->ImageFailed(QString::fromStdString(reason));
+    };
     FDC.OnCGETProcess = [this](TBrlDicomConnection &, std::unique_ptr<TDicomAttributes> &image, int) {
         SaveRetrievedImage(std::move(image));
         return !Terminated();
@@ -69,14 +111,15 @@ void TSendCmdMoveThread::Execute()
             WaitForWake(10s);
 }
 
-void TSendCmdMoveThread::SetStudyStatus(const QString &study, TStudyStatus status)
+void TSendCmdMoveThread::SetStatus(TStudyStatus status)
 {
-    Synchronize([&] { FOnStatus(study, status); });
+    Synchronize([&] { FOnStatus(FReceipt, status); });
 }
 
 void TSendCmdMoveThread::Retrieve(TSendData &data)
 {
     const bool isGet = data.SendMode == smCGet;
+    FReceipt = std::make_shared<TStudyReceipt>(data.Study, data.PatientID);
     FDC.Host = data.HostName;
     FDC.Port = data.Port;
     FDC.CalledTitle = data.AETitle;
@@ -84,9 +127,8 @@ void TSendCmdMoveThread::Retrieve(TSendData &data)
     QString error;
     try {
         isGet ? DoCGet(data) : DoCMove(data);
-        if (!HasStudyImages(FImagesFolder, data.Study))
-            throw std::runtime_error("Архив не передал ни одного изображения исследования.");
-        SyncFolder(FImagesFolder + '/' + data.Study);
+        for (const QString &folder : FReceipt->Folders())
+            SyncFolder(FImagesFolder + '/' + folder);
     } catch (const ETimeLimit &) {
         error = "Ошибка C_MOVE. Превышен интервал ожидания завершения передачи (1 час).";
     } catch (const std::exception &) {
@@ -96,35 +138,63 @@ void TSendCmdMoveThread::Retrieve(TSendData &data)
     FDC.Disconnect();
     if (Terminated())
         return;
-    SetStudyStatus(data.Study, error.isEmpty() ? ssLoaded : ssError);
+    // The local server tells itself what it could not take.
+    const bool isWhole = error.isEmpty() && (isGet || FReceipt->Failures().IsEmpty());
+    SetStatus(isWhole ? ssLoaded : ssError);
     if (!error.isEmpty())
         hxMessageDlg(error, mtError, {mbOK});
+    if (const QString text = FReceipt->OtherPatientText(); !text.isEmpty())
+        hxMessageDlg(text, mtWarning, {mbOK});
 }
 
-// An archive chooses one syntax for all images of a class, and some can't send them in another
-// than they are stored in. Where nothing came, they may be plain ones.
-void TSendCmdMoveThread::DoCGet(TSendData &data)
+// An archive chooses one syntax for all images of a class, and some can't send them in another than
+// they are stored in: the rest is asked for in other syntaxes.
+void TSendCmdMoveThread::DoCGet(const TSendData &data)
 {
-    FFailures = {};
-    SetStudyStatus(data.Study, ssLoading);
-    const auto get = [&](std::span<const int> syntaxes) {
-        FDC.Disconnect();
-        FDC.SetTransferSyntax(syntaxes);
-        if (!FDC.C_GET_Process(data.DA->CloneAttributes()))
-            throw std::runtime_error("Ошибка запроса C_GET.");
-    };
-    get(Syntaxes);
-    const TDicomAttributes *const answer = FDC.Association().ReceiveCommand();
-    if (FDC.GetState() != 0 && answer->getInteger(0x0000, ceCompletedSuboperations) == 0)
-        get(std::span(Syntaxes).first(PlainSyntaxes));
-    if (!FFailures.IsEmpty())
-        throw std::runtime_error(FFailures.Text().toStdString());
-    CheckStatus("C_GET", StudyRootGet);
+    FSyntaxes.clear();
+    SetStatus(ssLoading);
+    bool isWhole = GetImages(data, Syntaxes);
+    const int status = FDC.GetState();
+    const int failed = Counted({ceFailedSuboperations});
+    const int total =
+        TriedAll(status) ? failed + Counted({ceCompletedSuboperations, ceWarningSuboperations}) : 0;
+    const auto hasAll = [&] { return total > 0 && FReceipt->Images() >= total; };
+    for (const std::span<const int> syntaxes : FurtherSyntaxes()) {
+        if (isWhole || hasAll() || Terminated())
+            break;
+        if (std::ranges::any_of(syntaxes, [this](int syntax) { return FSyntaxes.contains(syntax); }))
+            continue;
+        const int transfers = FReceipt->Transfers(), images = FReceipt->Images();
+        isWhole = GetImages(data, syntaxes);
+        const bool sendsAllAgain = FReceipt->Transfers() > transfers;
+        if (FReceipt->Images() == images && (sendsAllAgain || total == 0))
+            break; // the archive has no more
+    }
+    if (hasAll())
+        return;
+    if (const TImportFailures failures = FReceipt->Failures(); !failures.IsEmpty())
+        throw std::runtime_error(failures.Text().toStdString());
+    if (!isWhole)
+        RaiseIncomplete("C_GET", StudyRootGet, status, total > 0 ? total - FReceipt->Images() : failed);
+    CheckHasCome(FReceipt->Transfers());
+}
+
+// False when the archive has not sent all that it has.
+bool TSendCmdMoveThread::GetImages(const TSendData &data, std::span<const int> syntaxes)
+{
+    const int before = Come();
+    FDC.Disconnect();
+    FDC.SetTransferSyntax(syntaxes);
+    if (!FDC.C_GET_Process(data.DA->CloneAttributes()))
+        throw std::runtime_error("Ошибка запроса C_GET.");
+    return FDC.GetState() == 0 && Counted({ceFailedSuboperations}) == 0
+           && Come() - before >= Counted({ceCompletedSuboperations, ceWarningSuboperations});
 }
 
 void TSendCmdMoveThread::DoCMove(TSendData &data)
 {
-    SetStudyStatus(data.Study, ssQuery);
+    SetStatus(ssQuery);
+    FDC.SetTransferSyntax(Syntaxes); // the last C-GET may have left others
     const auto end = std::chrono::steady_clock::now() + MoveLimit;
     try {
         if (!FDC.C_MOVE_Process(std::move(data.DA), MoveLimit))
@@ -134,28 +204,36 @@ void TSendCmdMoveThread::DoCMove(TSendData &data)
             throw;
         throw ETimeLimit();
     }
-    CheckStatus("C_MOVE", StudyRootMove);
+    const int sent = Counted({ceCompletedSuboperations, ceWarningSuboperations});
+    const int failed = Counted({ceFailedSuboperations});
+    const int come = Come();
+    if (FDC.GetState() != 0 || failed > 0 || come < sent)
+        RaiseIncomplete("C_MOVE", StudyRootMove, FDC.GetState(), failed + std::max(sent - come, 0));
+    CheckHasCome(come);
 }
 
-// Also a warning means that images are missing.
-void TSendCmdMoveThread::CheckStatus(const char *command, int sopClass)
+int TSendCmdMoveThread::Come() const
 {
-    const int status = FDC.GetState();
-    if (status == 0)
-        return;
-    QString text = QString("Ошибка запроса %1 \"%2\".").arg(command, QString::number(status, 16));
-    text += QString("\r\n") + TStatus::getStatusEntry(sopClass, status).Message;
-    if (const int failed = FDC.Association().ReceiveCommand()->getInteger(0x0000, ceFailedSuboperations))
-        text += QString("\r\nНе передано изображений: %1.").arg(failed);
-    throw std::runtime_error(text.toStdString());
+    return FReceipt->Transfers() + FReceipt->Failures().Count();
+}
+
+int TSendCmdMoveThread::Counted(std::initializer_list<TCommandElement> elements) const
+{
+    const TDicomAttributes *const answer = FDC.Association().ReceiveCommand();
+    return std::accumulate(elements.begin(), elements.end(), 0, [&](int sum, TCommandElement element) {
+        return answer ? sum + answer->getInteger(0x0000, element) : 0; // none when we have ended it
+    });
 }
 
 void TSendCmdMoveThread::SaveRetrievedImage(std::unique_ptr<TDicomAttributes> image)
 {
     try {
+        const TAssociation &association = FDC.Association();
+        FSyntaxes.insert(association.getAcceptedTransferSyntax(association.PresentationContextId()).Constant);
         TDicomDataset dataset(std::move(image));
         SaveStudyImage(dataset, FImagesFolder);
+        FReceipt->ImageSaved(dataset);
     } catch (const std::exception &) {
-        FFailures.Add(CurrentExceptionText());
+        FReceipt->ImageFailed(CurrentExceptionText());
     }
 }

@@ -3,7 +3,7 @@
 #include "foundation/thread_message_dialog.h"
 #include "image_model/image/isobr.h"
 #include "network/client/client.h"
-#include "viewer/exchange/query/study_folders.h"
+#include "viewer/exchange/query/study_receipt.h"
 
 #include <deque>
 
@@ -11,7 +11,8 @@ enum TStudyStatus : std::uint8_t { ssNone, ssWaiting, ssQuery, ssLoading, ssLoad
 
 // One study to retrieve.
 struct TSendData {
-    QString Study; // the name of its folder
+    QString Study;     // the name of its folder
+    QString PatientID; // as the archive lists it
     std::string HostName, AETitle;
     int Port = 0;
     std::string LocalAETitle;
@@ -23,8 +24,9 @@ struct TSendData {
 // brings the images to the local server.
 class TSendCmdMoveThread : public ThxThreadMessageDlg {
 public:
-    // Runs on the main thread.
-    using TStatusEvent = std::function<void(const QString &study, TStudyStatus)>;
+    using TReceiptPtr = std::shared_ptr<TStudyReceipt>;
+    // Runs on the main thread. From ssQuery on the local server fills the receipt.
+    using TStatusEvent = std::function<void(const TReceiptPtr &, TStudyStatus)>;
 
     TSendCmdMoveThread(const QString &imagesFolder, TStatusEvent onStatus);
     void Push(TSendData data);
@@ -34,16 +36,19 @@ private:
     void Execute() override;
     std::optional<TSendData> PopSendData();
     void Retrieve(TSendData &data);
-    void DoCGet(TSendData &data);
+    void DoCGet(const TSendData &data);
+    bool GetImages(const TSendData &data, std::span<const int> syntaxes);
     void DoCMove(TSendData &data);
-    void CheckStatus(const char *command, int sopClass); // raises unless all has come
+    int Come() const; // images, those that could not be kept among them
+    int Counted(std::initializer_list<TCommandElement> elements) const; // by the archive's last answer
     void SaveRetrievedImage(std::unique_ptr<TDicomAttributes> image);
-    void SetStudyStatus(const QString &study, TStudyStatus status);
+    void SetStatus(TStudyStatus status);
 
     const QString FImagesFolder;
     const TStatusEvent FOnStatus;
     std::mutex FCritSect;
     std::deque<TSendData> FQueue;
     TBrlDicomConnection FDC;
-    TImportFailures FFailures; // of the job under way
+    TReceiptPtr FReceipt;    // of the job under way
+    std::set<int> FSyntaxes; // in which its images have come
 };

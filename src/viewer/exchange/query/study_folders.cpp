@@ -6,18 +6,21 @@
 #include "imaging/frame.h"
 #include "platform/files/folders.h"
 #include "platform/files/paths.h"
+#include "platform/files/process_folder.h"
 #include "platform/text/code_page.h"
 
 #include <QDir>
 #include <QFileInfo>
 
 #include <algorithm>
+#include <map>
 #include <stdexcept>
 
 namespace {
 
 const QString SettingsSection = "DicomSRVLocal";
 const QString DefaultFolder = "DicomQRImg";
+const QString StudyFolders = "[0-2].*"; // by their UIDs; older programs kept them here
 constexpr int MaxTitleLength = 16;
 
 QString SettingsFile()
@@ -51,8 +54,18 @@ QString StudyFolderName(const QString &studyUID, const QString &patientID)
 
 QString StudyFolderName(const TDicomDataset &image)
 {
-    return StudyFolderName(FromAnsi(image.StudyUID()),
-                           FromAnsi(DecodeDicomString(image.PatientID(), image.SpecificCharSet())));
+    return StudyFolderName(FromAnsi(image.StudyUID()), PatientIDOf(image));
+}
+
+QString PatientIDOf(const TDicomDataset &image)
+{
+    return FromAnsi(DecodeDicomString(image.PatientID(), image.SpecificCharSet()));
+}
+
+bool AreOfOneStudy(const QString &folder, const QString &other)
+{
+    // The patient's part has no points.
+    return folder.left(folder.lastIndexOf('.')) == other.left(other.lastIndexOf('.'));
 }
 
 void SaveStudyImage(TDicomDataset &image, const QString &imagesFolder)
@@ -80,6 +93,13 @@ void TImportFailures::Add(const QString &text)
 {
     if (FCount++ == 0)
         FFirst = text;
+}
+
+void TImportFailures::Add(const TImportFailures &more)
+{
+    if (FCount == 0)
+        FFirst = more.FFirst;
+    FCount += more.FCount;
 }
 
 QString TImportFailures::Text() const
@@ -119,4 +139,16 @@ QString StudyImagesFolder()
         return HoldsFolder(folder, path);
     });
     return isUsable ? folder : DataFolder() + '/' + DefaultFolder;
+}
+
+QString OwnStudyImagesFolder()
+{
+    static std::map<QString, std::unique_ptr<TProcessFolder>> folders;
+    const QString parent = StudyImagesFolder();
+    if (!QDir().mkpath(parent))
+        throw std::runtime_error(QString("Ошибка создания папки \"%1\".").arg(parent).toStdString());
+    std::unique_ptr<TProcessFolder> &folder = folders[parent];
+    if (!folder || !QFileInfo::exists(folder->Path()))
+        folder = std::make_unique<TProcessFolder>(parent, QStringList(StudyFolders));
+    return folder->Path();
 }

@@ -12,6 +12,9 @@
 // Empty when the UID is none: it comes from the peer.
 QString StudyFolderName(const QString &studyUID, const QString &patientID);
 QString StudyFolderName(const TDicomDataset &image);
+QString PatientIDOf(const TDicomDataset &image);
+// Archives list a study under the patient's ID of today, its images may have an older one.
+bool AreOfOneStudy(const QString &folder, const QString &other);
 // Into its study's folder, as it came. Raises when it has no valid UIDs.
 void SaveStudyImage(TDicomDataset &image, const QString &imagesFolder);
 bool HasStudyImages(const QString &imagesFolder, const QString &study);
@@ -20,7 +23,9 @@ bool HasStudyImages(const QString &imagesFolder, const QString &study);
 class TImportFailures {
 public:
     void Add(const QString &text); // of one image
+    void Add(const TImportFailures &more);
     bool IsEmpty() const { return FCount == 0; }
+    int Count() const { return FCount; }
     QString Text() const;
 
 private:
@@ -36,6 +41,7 @@ struct TQuerySettings {
 
 TQuerySettings LoadQuerySettings();
 void SaveQuerySettings(const TQuerySettings &settings);
-// What lies in it is deleted by the next query, so a setting that names the program's own folders
-// does not count.
+// A setting that names the program's own folders does not count.
 QString StudyImagesFolder();
+// Below it, this process's own until it ends: other programs delete what nobody holds.
+QString OwnStudyImagesFolder();

@@ -15,7 +15,21 @@ TStudyArrival &ArrivalOf(TQWClientThread &thread)
     return *std::any_cast<const TArrivalPtr &>(thread.SessionData);
 }
 
+bool IsInImage(const TDicomClientThread &thread)
+{
+    const TDicomAttributes *const command = thread.Association().ReceiveCommand();
+    return command && getCommandField(*command) == cfStoreRequest;
+}
+
 } // namespace
+
+void TStudyArrival::Fail(const QString &study, const QString &reason)
+{
+    Damaged.insert(study);
+    Failures.Add(reason);
+    if (Asked)
+        Asked->ImageFailed(reason);
+}
 
 TStudyServer::TStudyServer(IStudyArrivals &owner, const QString &imagesFolder)
     : FOwner(owner), FImagesFolder(imagesFolder)
@@ -39,29 +53,41 @@ void TStudyServer::DicomServerCore1DicomAssociation(TDicomClientThread &thread)
 {
     if (thread.SessionData.has_value()) // a second one over the same connection
         return;
-    thread.SessionData = std::make_shared<TStudyArrival>();
+    const auto begun = std::make_shared<TStudyArrival>();
+    begun->Asked = FExpected;
+    thread.SessionData = begun;
     thread.OnDestroySessionData = [this](TQWClientThread &ended, std::any &) {
         StudyReceived(ended, ArrivalOf(ended));
     };
-    // Said of damaged images and of peers that leave before they have sent all.
+    // Said of damaged images and of peers that leave without a word. Whether those have sent all an
+    // archive says that was asked; nobody does of what comes by itself.
     thread.OnDicomLogit = [](TDicomClientThread *broken, const std::string &, const std::string &message) {
-        if (broken->SessionData.has_value())
-            ArrivalOf(*broken).Failures.Add(FromAnsi(message));
+        if (!broken || !broken->SessionData.has_value())
+            return;
+        TStudyArrival &arrival = ArrivalOf(*broken);
+        if (IsInImage(*broken) || (!arrival.Asked && !arrival.Studies.isEmpty()))
+            arrival.Fail({}, FromAnsi(message));
     };
 }
 
 void TStudyServer::DicomServerCore1DicomImage(TDicomClientThread &thread, TDicomDataset &image)
 {
     TStudyArrival &arrival = ArrivalOf(thread);
+    const QString study = StudyFolderName(image);
+    arrival.Asked = FExpected;
+    if (arrival.Asked && !study.isEmpty() && !AreOfOneStudy(study, arrival.Asked->Study()))
+        arrival.Asked = nullptr; // it comes by itself
     int status = 0;
     try {
-        if (const QString study = StudyFolderName(image); !arrival.Studies.contains(study)) {
+        if (!study.isEmpty() && !arrival.Studies.contains(study)) {
             arrival.Studies += study;
             thread.Synchronize([&] { FOwner.StudyArrives(arrival); });
         }
         SaveStudyImage(image, FImagesFolder);
+        if (arrival.Asked)
+            arrival.Asked->ImageSaved(image);
     } catch (const std::exception &) {
-        arrival.Failures.Add(CurrentExceptionText());
+        arrival.Fail(study, CurrentExceptionText());
         status = StatusOutOfResources;
     }
     thread.Association().SendStatus(status);
@@ -69,15 +95,14 @@ void TStudyServer::DicomServerCore1DicomImage(TDicomClientThread &thread, TDicom
 
 void TStudyServer::StudyReceived(TQWClientThread &thread, TStudyArrival &arrival)
 {
-    if (arrival.Studies.isEmpty()) // a C-ECHO
-        return;
-    if (thread.Terminated())
-        arrival.Failures.Add("Прием изображений прерван.");
+    if (thread.Terminated() && !arrival.Studies.isEmpty())
+        arrival.Fail({}, "Прием изображений прерван.");
     try {
         for (const QString &study : arrival.Studies)
             SyncFolder(FImagesFolder + '/' + study);
     } catch (const std::exception &) {
-        arrival.Failures.Add(CurrentExceptionText());
+        arrival.Fail({}, CurrentExceptionText());
     }
-    thread.Synchronize([&] { FOwner.StudyReceived(arrival); });
+    if (!arrival.Studies.isEmpty() || !arrival.Failures.IsEmpty()) // not a C-ECHO
+        thread.Synchronize([&] { FOwner.StudyReceived(arrival); });
 }

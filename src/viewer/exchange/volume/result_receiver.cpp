@@ -1,14 +1,10 @@
 #include "viewer/exchange/volume/result_receiver.h"
 
 #include "dicom/birth_date.h"
-#include "foundation/message_dialog.h"
 #include "image_model/image/study_item.h"
 #include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
-#include "viewer/exchange/query/study_folders.h"
 #include "viewer/frame/viewer_frame.h"
-
-#include <QApplication>
 
 #include <ranges>
 #include <set>
@@ -147,8 +143,7 @@ void TResultReceiver::DicomServerSessionDestroyed(TQWClientThread &thread)
         for (TframeAnalisIsobr *const frame : FFrames)
             if (session.Frames.contains(frame))
                 frame->ImageListChanged();
+        if (!session.Failures.IsEmpty())
+            FNotice.Add(session.Failures);
     });
-    if (!session.Failures.IsEmpty()) // the peer does not wait until somebody has read it
-        QMetaObject::invokeMethod(
-            qApp, [text = session.Failures.Text()] { ShowPlainMessage(text); }, Qt::QueuedConnection);
 }

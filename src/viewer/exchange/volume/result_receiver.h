@@ -1,6 +1,7 @@
 #pragma once
 
 #include "network/server/dicom_server.h"
+#include "viewer/exchange/import_notice.h"
 
 #include <QString>
 
@@ -30,5 +31,6 @@ private:
     TframeAnalisIsobr &ImportIsobr(const std::shared_ptr<TIsobr> &image);
 
     std::vector<TframeAnalisIsobr *> FFrames; // the last one exported last
+    TImportNotice FNotice;
     TDicomServerCore FDicomServer;
 };
