@@ -102,6 +102,23 @@ TEST_F(SeriesStrip, FollowsNewNumbers)
     EXPECT_GE(Series().size(), count);
 }
 
+TEST(HeadInfo, ItsOwnWidthShowsEveryLetter)
+{
+    QWidget panel;
+    for (int size = 12; size < 24; ++size) {
+        QFont font("Verdana");
+        font.setPixelSize(size);
+        panel.setFont(font);
+        THeadInfo info(panel);
+        for (const char *line : {"Образцова М. П.\n21.07.1968", "Ким А.\n01.01.2000", "Серий: 2"}) {
+            info.SetLines({line});
+            const QString whole = QString(line).replace('\n', ' ');
+            EXPECT_EQ(panel.fontMetrics().elidedText(whole, Qt::ElideRight, info.Width()), whole) << size;
+            EXPECT_EQ(info.Height(info.Width()), panel.fontMetrics().height()) << size;
+        }
+    }
+}
+
 TEST_F(SeriesStrip, AClickAndADragShowTheSeries)
 {
     TSeriesPanel &last = *Series().back();

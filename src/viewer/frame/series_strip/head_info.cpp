@@ -19,7 +19,7 @@ int THeadInfo::Width() const
     int width = 0;
     for (const QString &line : FLines)
         width = std::max(width, metrics.horizontalAdvance(QString(line).replace('\n', ' ')));
-    return width;
+    return width + 1; // letters are not whole pixels wide
 }
 
 int THeadInfo::Height(int width) const
@@ -33,7 +33,7 @@ QStringList THeadInfo::Lines(int width) const
     for (const QString &line : FLines) {
         const QString joined = QString(line).replace('\n', ' ');
         lines +=
-            FPanel.fontMetrics().horizontalAdvance(joined) <= width ? QStringList(joined) : line.split('\n');
+            FPanel.fontMetrics().horizontalAdvance(joined) < width ? QStringList(joined) : line.split('\n');
     }
     return lines;
 }
