@@ -60,6 +60,8 @@ TdtbLoadImagesFB::TdtbLoadImagesFB(const QString &databaseName, const TImageProp
         FAtlasImages = ParseNumbers(atlas->Images);
         FAtlasSeries = ParseNumbers(atlas->Series);
     }
+    // The volume as it is now: what others delete or change can still be fetched.
+    trnImages().Params = {"concurrency", "nowait", "read"};
     StartTransaction();
 }
 
