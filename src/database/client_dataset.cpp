@@ -252,8 +252,10 @@ void TkivClientDataSet::SetFieldValue(TField &field, const QVariant &value)
         RaiseDatabaseError("Таблица \"%1\" не в режиме редактирования.", FName);
     if (field.ReadOnly || field.Def().Kind == fkCalculated)
         RaiseDatabaseError("Поле \"%1\" нельзя изменить.", field.Name());
+    TFieldDef titled = field.Def(); // for what is said of a wrong value
+    titled.Name = field.Title();
     TRecordValues &values = FState == dsEdit ? FEditValues : FNewRecord->Values;
-    values[index] = ToStored(field.Def(), value);
+    values[index] = ToStored(titled, value);
     FModified = true;
     Notify(TDataSetChange::Record);
     if (field.OnChange)

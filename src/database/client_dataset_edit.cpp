@@ -98,8 +98,7 @@ void TkivClientDataSet::CheckRequired() const
         const bool isForUser =
             field->Def().Kind == fkData && !field->ReadOnly && field->DataType() != ftAutoInc;
         if (isForUser && field->Def().Required() && field->IsNull())
-            RaiseDatabaseError("Поле \"%1\" должно быть заполнено.",
-                               field->DisplayLabel.isEmpty() ? field->Name() : field->DisplayLabel);
+            RaiseDatabaseError("Поле \"%1\" должно быть заполнено.", field->Title());
     }
 }
 
@@ -281,7 +280,10 @@ void TkivClientDataSet::DropStoredRecord(TBookmark bookmark)
 void TkivClientDataSet::StoredRecordsChanged()
 {
     const int index = FIndex;
-    RebuildView(Current());
+    const TRecord *current = Current();
+    RebuildView(current);
+    if (Current() != current) // it is gone: the next one takes its place
+        SetCursor(index);
     if (FState == dsInsert) { // the new row is in the view alone
         const int place = std::clamp(index, FRangeBegin, FRangeEnd);
         FView.insert(FView.begin() + place, FNewRecord.get());

@@ -4,6 +4,7 @@
 #include "platform/rounding.h"
 #include "platform/text/code_page.h"
 #include "platform/text/locale_text.h"
+#include "platform/text/russian_order.h"
 
 #include <stdexcept>
 #include <utility>
@@ -334,7 +335,7 @@ int CompareFieldValues(const QVariant &a, const QVariant &b)
     case QMetaType::Double:
         return Compare(Held<double>(a), Held<double>(b));
     case QMetaType::QString:
-        return Held<QString>(a).compare(Held<QString>(b));
+        return CompareRussian(Held<QString>(a), Held<QString>(b));
     case QMetaType::QByteArray:
         return Held<QByteArray>(a).compare(Held<QByteArray>(b));
     default:

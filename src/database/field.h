@@ -79,8 +79,8 @@ double FieldValueFloat(const TFieldDef &def, const QVariant &value);
 QString WithoutTrailingBlanks(const QString &text);
 QByteArray ToAnsiBytes(QStringView text); // in code page 1251
 
-// Null comes first, texts compare by their character numbers. Both values must be
-// in the form of the same column.
+// Null comes first, texts stand as in a Russian list; only equal values give 0. Both must be in the
+// form of the same column.
 int CompareFieldValues(const QVariant &a, const QVariant &b);
 
 // One column of a dataset, showing the value of its current row. Values can be set
@@ -123,6 +123,8 @@ public:
     // What a grid cell shows, and what was typed into it.
     QString DisplayText() const { return OnGetText ? OnGetText(*this) : AsString(); }
     void SetText(const QString &text);
+    // What the user knows the field by.
+    const QString &Title() const { return DisplayLabel.isEmpty() ? Name() : DisplayLabel; }
 
     bool ReadOnly;
     QString DisplayLabel; // column title; empty: the name

@@ -82,6 +82,54 @@ TEST_F(ClientDataSet, RangeHoldsRowsByTheFirstOrderFields)
     EXPECT_EQ(Table.Column("ID"), "2 1 3 6 5 4");
 }
 
+TEST_F(ClientDataSet, NamesStandAsInARussianList)
+{
+    Table.Fill({{6, "Яковлев", 0},
+                {4, "Семёнов", 1},
+                {1, "Абрамов", 0},
+                {5, "семёнов", 0},
+                {3, "Семенов", 2},
+                {2, "Ёлкин", 0},
+                {0, "Abram", 0},
+                {7, "Семенова", 0}});
+    Table.SetIndexFieldNames("NAME;PORT");
+    EXPECT_EQ(Table.Column("ID"), "1 2 3 4 5 7 6 0");
+    for (Table.First(); !Table.Eof(); Table.Next()) {
+        const int row = Table.RecNo();
+        EXPECT_TRUE(Table.FindKey({Table.FieldByName("NAME").Value()}));
+        EXPECT_EQ(Table.RecNo(), row);
+    }
+    EXPECT_FALSE(Table.FindKey({"СЕМЕНОВ"}));
+    Table.SetRange({"ё"}, {"Семёнов"});
+    EXPECT_EQ(Table.Column("ID"), "2 3 4");
+}
+
+TEST_F(ClientDataSet, StaysAtThePlaceOfARowThatIsGone)
+{
+    Table.Fill({{1, "a", 1}, {2, "b", 2}, {3, "c", 3}});
+    const auto drop = [this](int row) {
+        Table.SetRecNo(row);
+        Table.DropStoredRecord(Table.Bookmark());
+        return Table.FieldByName("ID").AsInteger();
+    };
+    EXPECT_EQ(drop(2), 3);
+    EXPECT_EQ(drop(2), 1);
+}
+
+TEST_F(ClientDataSet, WrongValuesAreToldByTheColumnsTitle)
+{
+    Table.Fill({{1, "a", 1}});
+    TField &port = Table.FieldByName("PORT");
+    port.DisplayLabel = "Порт";
+    Table.Edit();
+    try {
+        port.SetText("сто");
+        FAIL();
+    } catch (const std::exception &error) {
+        EXPECT_STREQ(error.what(), "Недопустимое значение \"сто\" для поля \"Порт\".");
+    }
+}
+
 TEST_F(ClientDataSet, FilterSeesEachRow)
 {
     Table.Fill({{1, "a", 1}, {2, "b", 2}, {3, "c", 3}});

@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/controls/popup_form.h"
 #include "foundation/window_placement.h"
+#include "platform/text/russian_order.h"
 
 #include <QKeyEvent>
 #include <QListWidget>
@@ -33,7 +34,7 @@ void TkivCheckedComboBox::SetItems(std::vector<TCheckItem> items)
         item.Checked = false;
     if (Sorted) {
         std::stable_sort(FItems.begin(), FItems.end(), [](const TCheckItem &a, const TCheckItem &b) {
-            return a.Text.localeAwareCompare(b.Text) < 0;
+            return CompareRussian(a.Text, b.Text) < 0;
         });
     }
     FTexts.clear();

@@ -154,7 +154,8 @@ void TfrmAtlas::DeleteProtocol()
 {
     if (cdsSapros.IsEmpty()
         || ShowMessageDlg("Удалить из атласа протокол исследования (операции) № "
-                              + cdsSapros.FieldByName("NumberPor").AsString() + " ?",
+                              + cdsSapros.FieldByName("NumberPor").AsString() + " ("
+                              + cdsSapros.FieldByName("FIO").AsString() + ") ?",
                           mtConfirmation, {mbYes, mbCancel})
                != mrYes)
         return;

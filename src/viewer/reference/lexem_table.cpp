@@ -1,6 +1,7 @@
 #include "viewer/reference/lexem_table.h"
 
 #include "database/client_dataset.h"
+#include "platform/text/russian_order.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -132,7 +133,7 @@ void BuildLexemTree(TkivTreeView &tree, const TLexemTable &table, bool equalByTe
         std::ranges::stable_sort(level.Rows, [&](std::size_t a, std::size_t b) {
             if (rows[a].NumberSort != rows[b].NumberSort)
                 return rows[a].NumberSort < rows[b].NumberSort;
-            return equalByText && rows[a].Text < rows[b].Text;
+            return equalByText && CompareRussian(rows[a].Text, rows[b].Text) < 0;
         });
         for (const std::size_t i : level.Rows) {
             auto data = std::make_shared<TLexemNodeData>(rows[i].ID);

@@ -6,6 +6,8 @@ TReferenceGrid::TReferenceGrid(QWidget *parent, TkivClientDataSet &table, std::v
     : ThxDBGrid(parent), FTable(table)
 {
     SortEnabled = false;
+    for (const TGridColumn &column : columns)
+        table.FieldByName(column.FieldName).DisplayLabel = column.Title;
     SetDataSet(&table);
     SetColumns(std::move(columns));
 }

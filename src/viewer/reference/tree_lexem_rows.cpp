@@ -2,8 +2,8 @@
 
 #include "database/client_dataset.h"
 #include "foundation/message_dialog.h"
+#include "platform/text/russian_order.h"
 
-#include <QCollator>
 #include <QScopedValueRollback>
 
 #include <algorithm>
@@ -177,9 +177,8 @@ void TfrmTreeLexem::DeleteRasdel()
 void TfrmTreeLexem::SortChildren(const std::vector<TkivTreeNode *> &parents)
 {
     FTree->EndEdit(false);
-    QCollator collator(QLocale::Russian);
-    const auto compare = [&collator](const TkivTreeNode &a, const TkivTreeNode &b) {
-        return collator.compare(a.Text(), b.Text());
+    const auto compare = [](const TkivTreeNode &a, const TkivTreeNode &b) {
+        return CompareRussian(a.Text(), b.Text());
     };
     ChangeRows([&] {
         for (TkivTreeNode *parent : parents) {

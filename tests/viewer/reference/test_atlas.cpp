@@ -9,6 +9,7 @@
 #include "foundation/controls/grid/db_grid.h"
 
 #include <QCheckBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
@@ -275,10 +276,14 @@ TEST_F(Atlas, WhoMayRemoveAStudy)
     table.SetRecNo(2);
     for (const char *answer : {"Cancel", "Yes"}) {
         EXPECT_EQ(Listed("NumberIssl"), "7|7|8");
-        WhenAsked([answer](QWidget &dialog) { Click(dialog, answer); });
+        WhenAsked([answer](QWidget &dialog) {
+            EXPECT_TRUE(dialog.findChild<QLabel *>("Message")->text().contains("№ 2 (Петров Илья Ильич)"));
+            Click(dialog, answer);
+        });
         Button("sbtDeleteProtocolFromAtlas").click();
     }
     EXPECT_EQ(Listed("FIO"), "Иванова Анна|Петров Илья Ильич");
+    EXPECT_EQ(table.RecNo(), 2);
     EXPECT_EQ(Host->Database.RunSQL(
                   "select cast(list(NUMBERKART || '/' || NUMBERISSL) as varchar(99)) from ATLAS_PROTOCOL "
                   "where RASDEL_ID = 4;"),

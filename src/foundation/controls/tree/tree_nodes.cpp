@@ -1,6 +1,7 @@
 #include "foundation/controls/tree/tree_view.h"
 
 #include "foundation/application.h"
+#include "platform/text/russian_order.h"
 
 #include <QScopedValueRollback>
 
@@ -161,7 +162,7 @@ int TkivTreeView::Compare(const TkivTreeNode &a, const TkivTreeNode &b) const
 {
     if (FSorting && *FSorting)
         return (*FSorting)(a, b);
-    return OnCompare ? OnCompare(a, b) : a.Text().localeAwareCompare(b.Text());
+    return OnCompare ? OnCompare(a, b) : CompareRussian(a.Text(), b.Text());
 }
 
 void TkivTreeView::SortChildren(QTreeWidgetItem &parent, const TkivTreeNode::TCompare &compare, bool recurse)
