@@ -75,7 +75,8 @@ QVariant ValueOf(const TIBSQL &query, const TIBField &column, bool trimsPadding)
         return WithoutTrailingBlanks(column.AsString());
     if (column.SQLType() != SQL_BLOB || column.IsNull())
         return column.Value();
-    return ReadBlobToBytes(query.Database(), query.Transaction(), column.AsBlobID());
+    const int charset = column.SQLSubtype() == isc_blob_text ? column.Scale() : csNone;
+    return ReadBlobToBytes(query.Database(), query.Transaction(), column.AsBlobID(), charset);
 }
 
 // Starts a transaction that is not active and then also ends it: with Commit, or by

@@ -11,13 +11,26 @@ namespace {
 
 constexpr std::size_t kLargestSegment = 65535;
 
+std::string ConversionToAnsi(int charset)
+{
+    if (!IsConvertedCharset(charset))
+        return {};
+    std::string block{isc_bpb_version1};
+    block += {isc_bpb_source_type, 1, isc_blob_text, isc_bpb_source_interp, 1, static_cast<char>(charset)};
+    block += {isc_bpb_target_type, 1, isc_blob_text, isc_bpb_target_interp, 1, csWin1251};
+    return block;
+}
+
 } // namespace
 
-TIBBlobReader::TIBBlobReader(TIBDatabase &database, TIBTransaction &transaction, TBlobID id)
+TIBBlobReader::TIBBlobReader(TIBDatabase &database, TIBTransaction &transaction, TBlobID id, int charset)
 {
     auto quad = std::bit_cast<ISC_QUAD>(id);
+    const std::string conversion = ConversionToAnsi(charset);
     TIBStatus status;
-    isc_open_blob2(status, &database.Handle(), &transaction.Handle(), &FHandle, &quad, 0, nullptr);
+    isc_open_blob2(status, &database.Handle(), &transaction.Handle(), &FHandle, &quad,
+                   static_cast<ISC_USHORT>(conversion.size()),
+                   reinterpret_cast<const ISC_UCHAR *>(conversion.data()));
     status.Check();
 
     const char items[] = {isc_info_blob_max_segment, isc_info_blob_total_length};

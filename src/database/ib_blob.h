@@ -12,11 +12,20 @@ struct TBlobID {
 };
 Q_DECLARE_METATYPE(TBlobID)
 
-// Reads a BLOB from its start, segment by segment. The transaction must stay active
-// as long as the reader lives.
+// Character sets as the database numbers them. A text's own stands in its column.
+enum TCharset : int { csNone = 0, csOctets = 1, csUnicodeFSS = 3, csUTF8 = 4, csWin1251 = 52 };
+
+// Texts without a character set are bytes, and stay them.
+inline bool IsConvertedCharset(int charset)
+{
+    return charset != csNone && charset != csOctets && charset != csWin1251;
+}
+
+// Reads a BLOB from its start, segment by segment, a text in code page 1251. The transaction must
+// stay active as long as the reader lives.
 class TIBBlobReader {
 public:
-    TIBBlobReader(TIBDatabase &database, TIBTransaction &transaction, TBlobID id);
+    TIBBlobReader(TIBDatabase &database, TIBTransaction &transaction, TBlobID id, int charset = csNone);
     ~TIBBlobReader();
     TIBBlobReader(const TIBBlobReader &) = delete;
     TIBBlobReader &operator=(const TIBBlobReader &) = delete;

@@ -81,6 +81,14 @@ TIBDatabase::~TIBDatabase()
         isc_detach_database(status, &FHandle);
 }
 
+QString TIBDatabase::Param(const QString &name) const
+{
+    for (const QString &param : Params)
+        if (param.section('=', 0, 0) == name)
+            return param.section('=', 1);
+    return {};
+}
+
 void TIBDatabase::Connect()
 {
     if (Connected())
@@ -137,11 +145,17 @@ void TIBTransaction::StartTransaction()
     if (Active())
         RaiseDatabaseError("Транзакция уже начата.");
     const std::string params = TransactionParameters(Params);
-    FHandle = 0;
-    FConnection = FDatabase.ConnectionNumber();
     TIBStatus status;
-    isc_start_transaction(status, &FHandle, 1, &FDatabase.Handle(),
-                          static_cast<unsigned short>(params.size()), params.data());
+    const auto start = [&] {
+        FDatabase.Connect();
+        FHandle = 0;
+        FConnection = FDatabase.ConnectionNumber();
+        isc_start_transaction(status, &FHandle, 1, &FDatabase.Handle(),
+                              static_cast<unsigned short>(params.size()), params.data());
+    };
+    start();
+    if (status.Failed() && !FDatabase.TestConnected())
+        start();
     status.Check();
 }
 

@@ -35,7 +35,8 @@ public:
     int ConnectionNumber() const { return FConnectionNumber; }
 
     QString DatabaseName;
-    QStringList Params; // "user_name=", "password=", "lc_ctype="
+    QStringList Params;                       // "user_name=", "password=", "lc_ctype="
+    QString Param(const QString &name) const; // empty when there is none
 
 private:
     std::uint32_t FHandle = 0;
@@ -51,7 +52,7 @@ public:
     TIBTransaction(const TIBTransaction &) = delete;
     TIBTransaction &operator=(const TIBTransaction &) = delete;
 
-    void StartTransaction();
+    void StartTransaction(); // connects again when the connection was lost
     void Commit();
     void Rollback();
     bool Active() const { return FHandle != 0 && FConnection == FDatabase.ConnectionNumber(); }

@@ -15,6 +15,8 @@ namespace {
 constexpr int kDialect = 3;
 constexpr int kLongestText = 32765;
 
+constexpr int kCharsetBits = 0xFF; // of a text's subtype
+
 constexpr std::int64_t kFirstDay = 15018; // 1899-12-30 as the database counts days
 constexpr int kTicksPerMs = 10;
 
@@ -39,6 +41,17 @@ ISC_TIMESTAMP ToTimestamp(TDateTime value)
         RaiseDatabaseError("Недопустимая дата.");
     const std::int64_t day = DayOfMs(ms);
     return {static_cast<ISC_DATE>(day), static_cast<ISC_TIME>((ms - day * kMsPerDay) * kTicksPerMs)};
+}
+
+// Texts travel in code page 1251, whatever the character set of the connection.
+void ExchangeAsAnsi(XSQLVAR &column)
+{
+    const int type = column.sqltype & ~1, charset = column.sqlsubtype & kCharsetBits;
+    if ((type != SQL_TEXT && type != SQL_VARYING) || !IsConvertedCharset(charset))
+        return;
+    const int bytesPerCharacter = charset == csUTF8 ? 4 : charset == csUnicodeFSS ? 3 : 1;
+    column.sqllen = static_cast<ISC_SHORT>(column.sqllen / bytesPerCharacter);
+    column.sqlsubtype = csWin1251;
 }
 
 bool IsDateType(int type)
@@ -245,6 +258,8 @@ void TIBSQL::DescribeStatement()
         isc_dsql_describe_bind(status, &FHandle, kDialect, input.Get());
         status.Check();
     } while (input.Grow());
+    for (int i = 0; i < input.Count(); ++i)
+        ExchangeAsAnsi(input[i]);
     FBuffers->Wanted.assign(&input[0], &input[0] + input.Count());
 
     const char item = isc_info_sql_stmt_type;
@@ -269,6 +284,7 @@ void TIBSQL::DescribeFields()
     FBuffers->FieldNulls.resize(static_cast<std::size_t>(count));
     for (int i = 0; i < count; ++i) {
         XSQLVAR &var = output[i];
+        ExchangeAsAnsi(var);
         const auto index = static_cast<std::size_t>(i);
         var.sqldata = reinterpret_cast<char *>(&FBuffers->FieldData[places[index]]);
         var.sqlind = &FBuffers->FieldNulls[index];
@@ -313,7 +329,9 @@ void TIBSQL::BindParam(std::size_t index)
     if (!value.isValid()) {
         data.assign(static_cast<std::size_t>(var.sqllen) + sizeof(ISC_USHORT), '\0');
     } else if (wanted == SQL_BLOB) {
-        put(SQL_BLOB, type == qMetaTypeId<TBlobID>() ? value.value<TBlobID>() : NewBlob(value));
+        const bool isNew = type != qMetaTypeId<TBlobID>();
+        put(SQL_BLOB, isNew ? NewBlob(value) : value.value<TBlobID>(),
+            isNew && var.sqlsubtype == isc_blob_text ? csWin1251 : csNone);
     } else if (type == QMetaType::QString || type == QMetaType::QByteArray) {
         const QByteArray text = ToFieldValue({{}, ftBlob}, value).toByteArray();
         if (text.size() > kLongestText)

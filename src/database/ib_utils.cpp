@@ -7,12 +7,12 @@
 namespace {
 
 template <class TBytes>
-TBytes ReadBlob(TIBDatabase &database, TIBTransaction &transaction, TBlobID blobID,
+TBytes ReadBlob(TIBDatabase &database, TIBTransaction &transaction, TBlobID blobID, int charset,
                 TBytes (*allocate)(std::int64_t))
 {
     if (blobID == TBlobID())
         return {};
-    TIBBlobReader reader(database, transaction, blobID);
+    TIBBlobReader reader(database, transaction, blobID, charset);
     TBytes bytes = allocate(reader.Size());
     const std::size_t length = reader.Read(bytes.data(), static_cast<std::size_t>(reader.Size()));
     bytes.resize(static_cast<decltype(bytes.size())>(length));
@@ -20,6 +20,12 @@ TBytes ReadBlob(TIBDatabase &database, TIBTransaction &transaction, TBlobID blob
 }
 
 } // namespace
+
+void TakeDefaultLogin(const TIBDatabase &host)
+{
+    DefaultDBUserName = host.Param("user_name");
+    DefaultDBPassword = host.Param("password");
+}
 
 void SetDefaultDatabaseParams(TIBDatabase &database, const QString &databaseName)
 {
@@ -59,14 +65,14 @@ std::string ReadBlobToString(const TIBSQL &statement, const TIBField &blobField)
 
 std::string ReadBlobToString(TIBDatabase &database, TIBTransaction &transaction, TBlobID blobID)
 {
-    return ReadBlob<std::string>(database, transaction, blobID, [](std::int64_t size) {
+    return ReadBlob<std::string>(database, transaction, blobID, csNone, [](std::int64_t size) {
         return std::string(static_cast<std::size_t>(size), '\0');
     });
 }
 
-QByteArray ReadBlobToBytes(TIBDatabase &database, TIBTransaction &transaction, TBlobID blobID)
+QByteArray ReadBlobToBytes(TIBDatabase &database, TIBTransaction &transaction, TBlobID blobID, int charset)
 {
-    return ReadBlob<QByteArray>(database, transaction, blobID,
+    return ReadBlob<QByteArray>(database, transaction, blobID, charset,
                                 [](std::int64_t size) { return QByteArray(size, Qt::Uninitialized); });
 }
 

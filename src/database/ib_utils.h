@@ -5,9 +5,11 @@
 #include <string>
 #include <string_view>
 
-// The account of the system's own connections. Set from the program's settings
-// before the first of them opens; empty ones are left to the client library.
+// The account of the system's own connections, in memory alone; empty ones are left to the client
+// library.
 inline QString DefaultDBUserName, DefaultDBPassword;
+// Before the first of them opens.
+void TakeDefaultLogin(const TIBDatabase &host);
 
 // An empty name keeps the database's own.
 void SetDefaultDatabaseParams(TIBDatabase &database, const QString &databaseName = {});
@@ -23,5 +25,7 @@ void ExecQueryRetry(TIBSQL &statement, const QString &errorText, std::uint32_t t
 // A null BLOB reads as empty.
 std::string ReadBlobToString(const TIBSQL &statement, const TIBField &blobField);
 std::string ReadBlobToString(TIBDatabase &database, TIBTransaction &transaction, TBlobID blobID);
-QByteArray ReadBlobToBytes(TIBDatabase &database, TIBTransaction &transaction, TBlobID blobID);
+// charset: of a text, which comes in code page 1251
+QByteArray ReadBlobToBytes(TIBDatabase &database, TIBTransaction &transaction, TBlobID blobID,
+                           int charset = csNone);
 TBlobID WriteBlobFromString(const TIBSQL &statement, std::string_view data);

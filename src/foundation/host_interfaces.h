@@ -32,6 +32,8 @@ class TIniFileKIV;
 // - catches exceptions in the notify() of its application class, as Qt carries none;
 // - ends with QCoreApplication::quit(), which asks every window, not with exit();
 // - opens the library (image_module) with dlopen and never needs to close it;
+// - has the tables, procedures and settings of docs/databases/host.sql in its database, and beside it
+//   the databases of images that the other scripts there make;
 // - keeps the windows that it gets in a QPointer: they delete themselves when closed.
 // The module sets the style, colours and letters of the whole application, and "." before the
 // decimals in the C library; a host that wants its own looks sets them again afterwards.
@@ -82,7 +84,8 @@ enum TModuleEvent : int {
     meNextImage = 23,           // TProtocolID
     meEditProtocol = 32,        // TProtocolID: its window may change the images from now on
     meCloseSingleProtocol = 38, // TProtocolID: the window that shows nothing else closes, or asks
-    // The host hears this one: images of a protocol were saved.
+    // The host hears this one when a window has finished saving images of a protocol, also when
+    // nothing had to be stored or something failed on the way.
     meImagesSaved = 48, // TMessageDataSetImageDBVolumes
     // The module's own.
     meShowProtocols = 25,        // TImagesProtocolIDList: the window that shows these comes to the front
@@ -96,7 +99,7 @@ enum TModuleEvent : int {
 struct TMessageDataSetImageDBVolumes {
     TProtocolType ProtocolType = ptProtUnknown;
     int CardID = 0, ProtocolID = 0;
-    QString ImageDBVolumes; // the numbers of the volumes that hold the images
+    QString ImageDBVolumes; // the numbers of all volumes that hold images of the protocol
 };
 
 // Each side may implement this beside its main object, to hear what the other's windows send.
@@ -142,7 +145,12 @@ class IkivModuleOwner2 : public IkivModuleOwner {
 public:
     static constexpr std::string_view IID = "{C2930D80-1266-42E9-AD25-0D41416D106C}";
 
-    // The open connection to patient cards and protocols, which stays the host's.
+    // The open connection to patient cards and protocols, which stays the host's. It may use any
+    // character set. The module opens it again, with its own Params, when the server has dropped it.
+    // Connections of the module's own, to this database and to those of images, log in with the
+    // "user_name" and "password" of its Params. The module reads these when it is created and stores
+    // them nowhere. Where they are missing the client library looks for ISC_USER and ISC_PASSWORD in
+    // the environment.
     // Alone: null, and the module works on its local image database.
     virtual TIBDatabase *GetdtbIBKartProtocol() = 0;
 };
@@ -177,6 +185,7 @@ public:
 
     virtual void SetReference(std::shared_ptr<IReference> reference) = 0;
     // Null for a kind of node that the module does not edit; else the frame belongs to `parent`.
+    // Any number of frames may be open at once.
     virtual QWidget *CreateEditFrame(const QTreeWidgetItem *node, QWidget *parent) = 0;
     virtual void RegisterReferenceItems(QTreeWidgetItem *parent, IReferenceItemList &items) = 0;
     virtual QString GetInfoText() = 0;

@@ -1,4 +1,5 @@
 #include "archive/local_images.h"
+#include "database/database_common.h"
 #include "foundation/settings_file.h"
 #include "image_model/image/mammography.h"
 #include "network/client/client.h"
@@ -59,6 +60,22 @@ TEST(DataModule, AsksItsHostAndReadsItsSettingsOnce)
         EXPECT_EQ(host->Told, QStringList({"printed 5 7", "consultation 5 8"}));
     }
     EXPECT_EQ(count, 0);
+}
+
+TEST(DataModule, ItsOwnConnectionsLogInAsTheHosts)
+{
+    const auto host = std::make_shared<TTestHost>();
+    const auto user = [&host] {
+        const TdtmAnalisIMG module(host);
+        TDatabaseCommon own(host->Database.Connection.DatabaseName);
+        return TDatabaseWork(own, true).Exec("select current_user from RDB$DATABASE").Fields(0).AsString();
+    };
+    const QString before = user();
+    host->Database.Connection.Params = {"user_name=DOCTOR", "password=a=b"};
+    EXPECT_EQ(user().trimmed(), "DOCTOR");
+    EXPECT_EQ(DefaultDBPassword, "a=b");
+    host->Database.Connection.Params.clear();
+    EXPECT_EQ(user(), before);
 }
 
 TEST(DataModule, TakesTheFilmsOfTheProcessWithIt)

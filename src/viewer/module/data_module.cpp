@@ -3,7 +3,7 @@
 #include "archive/databases/database_ris.h"
 #include "archive/delete_images.h"
 #include "archive/local_images_cleanup.h"
-#include "database/ib_database.h"
+#include "database/ib_utils.h"
 #include "foundation/select_pacs_host.h"
 #include "foundation/work_progress.h"
 #include "image_model/formats/dicom_export.h"
@@ -50,6 +50,8 @@ TdtmAnalisIMG::TdtmAnalisIMG(std::shared_ptr<IImagesModuleOwner> owner,
 {
     TBrlDicomConnection::SelectHost = SelectPacsHost;
     if (FImageModuleOwner) {
+        if (const TIBDatabase *database = dtbIBKartProtocol())
+            TakeDefaultLogin(*database);
         static std::once_flag once;
         std::call_once(once, [this] { Settings() = ReadModuleSettings(ConfigFileName()); });
         FPacsDatabaseName = GetARMConfig("Модуль диагностики", "DicomDatabaseName", {});
