@@ -95,8 +95,9 @@ public:
     void ApplyUpdatesKIV(const QString &tableName, const QString &keyFieldNames,
                          const QString &hiddenFieldNames, TIBTransaction *transaction);
     // From now on each post and delete is written to the table before it counts here; no change is
-    // logged. What the database refuses raises, and the row stays in edit as it was typed. Of a row
-    // that another program has deleted this is said as well, and all rows are read anew.
+    // logged. What the database refuses raises, and the row stays in edit as it was typed. When another
+    // program has deleted the row or changed the same fields, this is said as well, and all rows are
+    // read anew.
     void WriteThrough(const QString &tableName, const QString &keyFieldNames);
     bool IsWriteThrough() const { return !FStoredTable.isEmpty(); }
     // The posts and deletes in the function reach the table all or none. Rows are read anew after a

@@ -278,7 +278,7 @@ void TkivClientDataSet::StoreRow(const std::function<void(TUpdateWriter &)> &wri
             write(writer);
         }
         own.Commit();
-    } catch (const TRecordGoneError &) {
+    } catch (const TRecordChangedError &) {
         Reload();
         throw;
     }
@@ -325,6 +325,15 @@ void TkivClientDataSet::Reload()
     fresh.DisableStringTrim = DisableStringTrim;
     fresh.Open(FSelect, FSelectParams);
 
+    const int index = FIndex;
+    const TRecordValues before = IsEmpty() ? TRecordValues() : Current()->Values;
+    const auto keys = ResolveOrder(ParseFieldNames(FStoredKey));
+    const auto isCurrent = [&](const TRecordPtr &record) {
+        return !keys.empty() && !before.empty() && std::ranges::all_of(keys, [&](const TOrderField &key) {
+            const auto i = static_cast<std::size_t>(key.Index);
+            return CompareFieldValues(record->Values[i], before[i]) == 0;
+        });
+    };
     FNewRecord.reset();
     FEditValues.clear();
     FChanges.clear();
@@ -333,9 +342,10 @@ void TkivClientDataSet::Reload()
     fresh.FView.clear();
     for (const TRecordPtr &record : FRecords)
         record->Bookmark = ++FLastBookmark;
-    const int index = FIndex;
-    RebuildView(nullptr);
-    SetCursor(index);
+    const auto current = std::ranges::find_if(FRecords, isCurrent);
+    RebuildView(current == FRecords.end() ? nullptr : current->get());
+    if (current == FRecords.end())
+        SetCursor(index);
     Notify(TDataSetChange::Records);
     Raise(AfterScroll);
 }

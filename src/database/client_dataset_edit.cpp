@@ -85,7 +85,7 @@ void TkivClientDataSet::Post()
         PostInserted();
     } else {
         if (IsRowChanged())
-            StoreRow([this](TUpdateWriter &writer) { writer.Update(Current()->Values, FEditValues); });
+            StoreRow([this](TUpdateWriter &writer) { writer.Update(Current()->Values, FEditValues, true); });
         PostEdited();
     }
     Notify(TDataSetChange::Records);

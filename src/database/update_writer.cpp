@@ -17,6 +17,14 @@ const QString &CheckedName(const QString &name)
     return name;
 }
 
+bool IsSame(const TFieldDef &def, const QVariant &stored, const QVariant &original)
+{
+    const QVariant value = ToFieldValue(def, stored);
+    if (!IsTextField(def.Type) || !value.isValid() || !original.isValid())
+        return CompareFieldValues(value, original) == 0;
+    return WithoutTrailingBlanks(value.toString()) == WithoutTrailingBlanks(original.toString());
+}
+
 } // namespace
 
 TUpdateWriter::TUpdateWriter(TIBTransaction &transaction, std::vector<TFieldDef> fields,
@@ -52,20 +60,32 @@ void TUpdateWriter::Insert(const TRecordValues &values)
     Execute("insert into " + FTableName + " " + row, params);
 }
 
-void TUpdateWriter::Update(const TRecordValues &original, const TRecordValues &values)
+void TUpdateWriter::Update(const TRecordValues &original, const TRecordValues &values, bool checksOriginal)
 {
-    QStringList changes;
+    QStringList changes, before;
+    TFieldIndexes compared;
     QVariantList params;
     for (std::size_t i = 0; i < FFields.size(); ++i) {
         if (!IsWritten(i) || CompareFieldValues(original[i], values[i]) == 0)
             continue;
         changes.append(CheckedName(FFields[i].Name) + "=?");
         params.append(values[i]);
+        if (checksOriginal && !IsBlobField(FFields[i].Type)) {
+            before.append("old." + FFields[i].Name);
+            compared.push_back(i);
+        }
     }
     if (changes.isEmpty())
         return;
     const QString condition = KeyCondition(original, params);
-    ChangeOneRow("update " + FTableName + " set " + changes.join(",") + condition, params);
+    const QString returning = before.isEmpty() ? QString() : " returning " + before.join(",");
+    const TIBSQL &row =
+        ChangeOneRow("update " + FTableName + " set " + changes.join(",") + condition + returning, params);
+    for (int i = 0; const std::size_t field : compared) {
+        if (!IsSame(FFields[field], row.Fields(i++).Value(), original[field]))
+            RaiseDatabaseError<TRecordChangedError>(
+                "Эту запись изменил другой пользователь. Проверьте её и повторите своё изменение.");
+    }
 }
 
 void TUpdateWriter::Delete(const TRecordValues &original)
@@ -87,14 +107,16 @@ QString TUpdateWriter::KeyCondition(const TRecordValues &original, QVariantList 
     return " where " + conditions.join(" and ");
 }
 
-void TUpdateWriter::ChangeOneRow(const QString &sql, const QVariantList &params)
+const TIBSQL &TUpdateWriter::ChangeOneRow(const QString &sql, const QVariantList &params)
 {
-    const int rows = Execute(sql, params).RowsAffected();
+    TIBSQL &statement = Execute(sql, params);
+    const int rows = statement.RowsAffected();
     if (rows == 0)
-        RaiseDatabaseError<TRecordGoneError>(
+        RaiseDatabaseError<TRecordChangedError>(
             "Запись таблицы \"%1\" не найдена: она удалена или изменена другим пользователем.", FTableName);
     if (rows > 1)
         RaiseDatabaseError("Ключ таблицы \"%1\" определяет несколько записей.", FTableName);
+    return statement;
 }
 
 TIBSQL &TUpdateWriter::Execute(const QString &sql, const QVariantList &params)

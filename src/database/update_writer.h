@@ -7,8 +7,8 @@
 #include <memory>
 #include <stdexcept>
 
-// Another program has deleted the row or given it another key.
-struct TRecordGoneError : std::runtime_error {
+// Another program has deleted the row or changed what was to be changed here.
+struct TRecordChangedError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
@@ -21,14 +21,16 @@ public:
                   TFieldIndexes keys, TFieldIndexes hidden);
 
     void Insert(const TRecordValues &values);
-    void Update(const TRecordValues &original, const TRecordValues &values); // the fields that differ
+    // The fields that differ. checksOriginal: raises when the table holds other values of them than
+    // the original ones; BLOBs are not compared.
+    void Update(const TRecordValues &original, const TRecordValues &values, bool checksOriginal = false);
     void Delete(const TRecordValues &original);
     TIBSQL &Execute(const QString &sql, const QVariantList &params); // parameters by their order
 
 private:
     bool IsWritten(std::size_t field) const;
     QString KeyCondition(const TRecordValues &original, QVariantList &params) const;
-    void ChangeOneRow(const QString &sql, const QVariantList &params);
+    const TIBSQL &ChangeOneRow(const QString &sql, const QVariantList &params);
 
     TIBTransaction &FTransaction;
     const std::vector<TFieldDef> FFields;

@@ -279,6 +279,70 @@ TEST_F(DataSetDatabase, ReadsAnewWhenAnotherProgramHasDeletedTheRow)
     EXPECT_EQ(RowsInFile(), "2,другой,104 3,third,106");
 }
 
+TEST_F(DataSetDatabase, WritesOverNothingThatAnotherProgramHasChanged)
+{
+    Table.WriteThrough("SERVERS", "ID");
+    Table.SetIndexFieldNames("NAME");
+    Table.Open("select ID, NAME, PORT from SERVERS");
+    TkivClientDataSet other;
+    other.Database = &Database;
+    other.WriteThrough("SERVERS", "ID");
+    other.Open("select * from SERVERS where ID = 2");
+    other.Edit();
+    other.FieldByName("NAME").SetValue("архив"); // another place in the list
+    other.Post();
+
+    Table.FindKey({"second"});
+    SetField("PORT", 1); // another field
+    EXPECT_ANY_THROW(SetField("NAME", "мой"));
+    EXPECT_EQ(Table.FieldByName("NAME").AsString(), "архив");
+    SetField("NAME", "мой");
+    EXPECT_EQ(RowsInFile(), "1,Архив,104 2,мой,1 3,third,106");
+}
+
+TEST_F(DataSetDatabase, ConnectsAgainWhenTheServerHasDroppedTheConnection)
+{
+    Table.WriteThrough("SERVERS", "ID");
+    const auto drop = [this] {
+        TIBDatabase administrator(File.FileName());
+        TIBTransaction transaction(administrator);
+        transaction.StartTransaction();
+        TIBSQL(administrator, transaction,
+               "delete from MON$ATTACHMENTS where MON$ATTACHMENT_ID <> current_connection")
+            .ExecQuery();
+        transaction.Commit();
+    };
+    drop();
+    Table.Open("select ID, NAME, PORT from SERVERS order by ID");
+    drop();
+    SetField("NAME", "новый");
+    EXPECT_EQ(RowsInFile(), "1,новый,104 2,second,105 3,third,106");
+}
+
+TEST_F(DataSetDatabase, TextsAreTheSameInAnyCharacterSetOfTheConnection)
+{
+    for (const char *charset : {"UTF8", "NONE", "KOI8R", "UNICODE_FSS", "WIN1251"}) {
+        Database.Disconnect();
+        Database.Params = {QString("lc_ctype=") + charset};
+        Database.Connect();
+        Table.Open("select ID, NAME, NOTES, cast(NAME as char(8)) as PADDED from SERVERS where NAME = :NAME",
+                   {{"NAME", "Архив"}});
+        ASSERT_EQ(Table.RecordCount(), 1) << charset;
+        EXPECT_EQ(Table.FieldByName("NAME").Size(), 40) << charset;
+        EXPECT_EQ(Table.FieldByName("PADDED").AsString(), "Архив") << charset;
+        EXPECT_EQ(Table.FieldByName("NOTES").AsString(), "длинный текст") << charset;
+        SetField("NOTES", "ещё один");
+        Table.ApplyUpdatesKIV("SERVERS", "ID");
+        Table.Open("select NOTES from SERVERS where ID = 1");
+        EXPECT_EQ(Table.FieldByName("NOTES").AsString(), "ещё один") << charset;
+        Database.Disconnect();
+        EXPECT_EQ(File.RunSQL("select cast(NOTES as varchar(20)) from SERVERS where ID = 1;").toStdString(),
+                  "ещё один")
+            << charset;
+        File.RunSQL("update SERVERS set NOTES = 'длинный текст' where ID = 1;");
+    }
+}
+
 TEST_F(DataSetDatabase, StoresChangesTogetherOrNotAtAll)
 {
     Table.WriteThrough("SERVERS", "ID");

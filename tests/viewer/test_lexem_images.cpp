@@ -48,7 +48,6 @@ TEST(LexemImages, LiveInTheHostsDatabase)
     EXPECT_EQ(restarted.GetLexemImg(Department, lgRegions, "печень")->BlobData, outline);
 }
 
-// A reference book shows some rows of the table, one of them half typed.
 TEST(LexemImages, LeaveTheRowAloneThatIsBeingEdited)
 {
     THostDatabase host(R"(
@@ -56,26 +55,33 @@ TEST(LexemImages, LeaveTheRowAloneThatIsBeingEdited)
         insert into DGN_LEX_IMG values (2, 7, 43, 'кости', 2, 2000, 300, null, null, null);
         alter sequence GET_ID_DGN_LEX_IMG restart with 100;)");
     TLexemImages lexems(&host.Connection);
-    TkivClientDataSet &table = lexems.DataSet();
-    table.SetRange({Department, lgWindows}, {Department, lgWindows});
-    table.Last();
-    table.Edit();
-    table.FieldByName("LEXEM_TEXT").SetValue("кос");
+    const auto table = lexems.EditGroup(Department, lgWindows);
+    table->Last();
+    table->Edit();
+    table->FieldByName("LEXEM_TEXT").SetValue("кос");
 
     EXPECT_EQ(lexems.GetWindowWidthCenterDataList().at(1).WindowCaption, "кости");
-    lexems.SaveLexemImg(Department, lgEtalons, {.LexemText = "линейка", .Float1 = 1});
     lexems.DeleteLexemImg(Department, lgWindows, "легкие");
-    EXPECT_EQ(table.State(), dsEdit);
-    EXPECT_EQ(table.FieldByName("LEXEM_TEXT").AsString(), "кос");
-    EXPECT_EQ(table.RecordCount(), 1);
-    table.Cancel();
-
-    table.Append();
-    table.FieldByName("LEXEM_TEXT").SetValue("мозг");
+    EXPECT_EQ(table->State(), dsEdit);
+    EXPECT_EQ(table->FieldByName("LEXEM_TEXT").AsString(), "кос");
+    table->Cancel();
     lexems.SaveLexemImg(Department, lgWindows, {.LexemText = "живот", .Int1 = 400, .Int2 = 40});
-    EXPECT_EQ(table.State(), dsInsert);
-    EXPECT_EQ(table.FieldByName("LEXEM_TEXT").AsString(), "мозг");
-    EXPECT_EQ(table.RecordCount(), 3);
+    EXPECT_EQ(table->RecordCount(), 2);
+    EXPECT_EQ(table->FieldByName("LEXEM_TEXT").AsString(), "кости");
+}
+
+TEST(LexemImages, SaveNothingOverWhatAnotherWorkstationHasMade)
+{
+    THostDatabase host("insert into DGN_LEX_IMG values (1, 7, 47, 'линейка', 1, null, null, 2, 2, null);"
+                       "alter sequence GET_ID_DGN_LEX_IMG restart with 100;");
+    TLexemImages lexems(&host.Connection);
+    EXPECT_EQ(Names(lexems.GetLexemImgList(Department, lgEtalons)), "линейка");
+    host.RunSQL("update DGN_LEX_IMG set LEXEM_TEXT = 'шарик', NUMBERSORT = 5;");
+    lexems.SaveLexemImg(Department, lgEtalons, {.LexemText = "линейка", .Float1 = 3});
+    EXPECT_EQ(Names(lexems.GetLexemImgList(Department, lgEtalons)), "линейка,шарик");
+    host.RunSQL("update DGN_LEX_IMG set NUMBERSORT = 9 where LEXEM_TEXT = 'линейка';");
+    lexems.SaveLexemImg(Department, lgEtalons, {.LexemText = "линейка", .Float1 = 4});
+    EXPECT_EQ(Names(lexems.GetLexemImgList(Department, lgEtalons)), "шарик,линейка");
 }
 
 TEST(LexemImages, HaveOnlyWhatTheDatabaseTook)

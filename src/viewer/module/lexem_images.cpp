@@ -12,7 +12,6 @@ namespace {
 
 constexpr int TextSize = 255;
 constexpr char IDGenerator[] = "GET_ID_DGN_LEX_IMG";
-constexpr char IndexFieldNames[] = "STUDY_OTDEL_ID;LEXEM_GROUP;NUMBERSORT";
 
 template <class T>
 QVariant ToVariant(const std::optional<T> &value)
@@ -56,18 +55,6 @@ TLexemImages::TLexemImages(TIBDatabase *hostDatabase) : FDatabase(hostDatabase)
     cdsLexemIMG.Database = hostDatabase;
     cdsLexemIMG.SetFieldDefs(LexemFields(ftWideString));
     cdsLexemIMG.FileName = DataFolder() + "/lex_img.cds";
-    cdsLexemIMG.OnNewRecord = [this] {
-        cdsLexemIMG.FieldByName("STUDY_OTDEL_ID").SetValue(FSaveStudyOtdelID);
-        cdsLexemIMG.FieldByName("LEXEM_GROUP").SetValue(FSaveGroupID);
-        cdsLexemIMG.FieldByName("NUMBERSORT").SetValue(0);
-    };
-    if (!hostDatabase)
-        return;
-    cdsLexemIMG.WriteThrough("DGN_LEX_IMG", "ID");
-    cdsLexemIMG.BeforePost = [this] {
-        if (TField &id = cdsLexemIMG.FieldByName("ID"); id.IsNull())
-            id.SetValue(GeneratePrimaryKeyValue(*FDatabase, IDGenerator));
-    };
 }
 
 TkivClientDataSet &TLexemImages::DataSet()
@@ -78,7 +65,6 @@ TkivClientDataSet &TLexemImages::DataSet()
         cdsLexemIMG.Open("SELECT * FROM DGN_LEX_IMG");
     else
         ReadPackageFile();
-    cdsLexemIMG.SetIndexFieldNames(IndexFieldNames);
     return cdsLexemIMG;
 }
 
@@ -110,19 +96,38 @@ void TLexemImages::WritePackageFile(const QString &fileName)
     table.SaveToFile(fileName);
 }
 
-TkivClientDataSet &TLexemImages::EditGroup(int studyOtdelID, int lexemGroup)
+std::shared_ptr<TkivClientDataSet> TLexemImages::EditGroup(int studyOtdelID, int lexemGroup)
 {
-    TkivClientDataSet &table = DataSet();
-    table.CheckBrowseMode();
-    FSaveStudyOtdelID = studyOtdelID;
-    FSaveGroupID = lexemGroup;
-    table.SetIndexFieldNames(IndexFieldNames); // a grid may have sorted it
-    table.OnFilterRecord = [&table, studyOtdelID, lexemGroup] {
-        return table.FieldByName("STUDY_OTDEL_ID").AsInteger() == studyOtdelID
-               && table.FieldByName("LEXEM_GROUP").AsInteger() == lexemGroup;
+    const auto editor = std::make_shared<TkivClientDataSet>(cdsLexemIMG.Name());
+    TkivClientDataSet &table = *editor;
+    table.Database = FDatabase;
+    table.SetFieldDefs(LexemFields(ftWideString));
+    table.WriteThrough("DGN_LEX_IMG", "ID");
+    table.SetIndexFieldNames("NUMBERSORT");
+    table.Open("SELECT * FROM DGN_LEX_IMG WHERE STUDY_OTDEL_ID=:OTDEL AND LEXEM_GROUP=:GROUP_ID",
+               {{"OTDEL", studyOtdelID}, {"GROUP_ID", lexemGroup}});
+    table.OnNewRecord = [&table, studyOtdelID, lexemGroup] {
+        table.FieldByName("STUDY_OTDEL_ID").SetValue(studyOtdelID);
+        table.FieldByName("LEXEM_GROUP").SetValue(lexemGroup);
+        table.FieldByName("NUMBERSORT").SetValue(0);
     };
-    table.SetFiltered(true);
-    return table;
+    table.BeforePost = [this, &table] {
+        if (TField &id = table.FieldByName("ID"); id.IsNull())
+            id.SetValue(GeneratePrimaryKeyValue(*FDatabase, IDGenerator));
+    };
+    table.AfterPost = table.AfterDelete = [this, &table] { StoredRowsChanged(&table); };
+    std::erase_if(FEditors, [](const auto &other) { return other.expired(); });
+    FEditors.push_back(editor);
+    return editor;
+}
+
+// They are read anew, but for a row that somebody is typing.
+void TLexemImages::StoredRowsChanged(const TkivClientDataSet *editor)
+{
+    cdsLexemIMG.Close();
+    for (const auto &other : FEditors)
+        if (const auto table = other.lock(); table && table.get() != editor && table->State() == dsBrowse)
+            table->Reload();
 }
 
 void TLexemImages::UpdateReference(TByteStream &lexImgStream)
@@ -183,6 +188,8 @@ TWindowWCDataList TLexemImages::GetWindowWidthCenterDataList()
 
 void TLexemImages::SaveLexemImg(int studyOtdelID, int lexemGroup, const TLexImgData &data)
 {
+    if (FDatabase)
+        cdsLexemIMG.Close(); // others may have renamed or moved the entry since it was read
     // As the table will have it, or the next save would not find it.
     const QString lexem = WithoutTrailingBlanks(data.LexemText.left(TextSize));
     const TRow row = FindRow(studyOtdelID, lexemGroup, lexem).value_or(TRow());
@@ -196,9 +203,12 @@ void TLexemImages::SaveLexemImg(int studyOtdelID, int lexemGroup, const TLexImgD
                        {"FLOAT1", ToVariant(data.Float1)},
                        {"FLOAT2", ToVariant(data.Float2)},
                        {"BLOB_DATA", data.BlobData.isEmpty() ? QVariant() : QVariant(data.BlobData)}};
-    if (FDatabase)
-        Store(values);
-    cdsLexemIMG.TakeStoredRecord(row.Bookmark, values);
+    if (!FDatabase) {
+        cdsLexemIMG.TakeStoredRecord(row.Bookmark, values);
+        return;
+    }
+    Store(values);
+    StoredRowsChanged();
 }
 
 void TLexemImages::Store(QVariantMap &values)
@@ -219,16 +229,22 @@ void TLexemImages::Store(QVariantMap &values)
 
 bool TLexemImages::DeleteLexemImg(int studyOtdelID, int lexemGroup, const QString &lexem)
 {
+    if (FDatabase)
+        cdsLexemIMG.Close();
     const std::optional<TRow> row = FindRow(studyOtdelID, lexemGroup, lexem);
     if (!row)
         return false;
-    if (FDatabase) {
+    if (!FDatabase) {
+        cdsLexemIMG.DropStoredRecord(row->Bookmark);
+        return true;
+    }
+    {
         TWriting writing(*FDatabase);
         TIBSQL query(*FDatabase, writing.Transaction, "delete from DGN_LEX_IMG where ID=:ID");
         query.SetParam("ID", row->ID);
         query.ExecQuery();
         writing.Transaction.Commit();
     }
-    cdsLexemIMG.DropStoredRecord(row->Bookmark);
+    StoredRowsChanged();
     return true;
 }

@@ -3,7 +3,9 @@
 #include "database/client_dataset.h"
 #include "image_model/image/image_types.h"
 
+#include <memory>
 #include <optional>
+#include <vector>
 
 class TIBDatabase;
 
@@ -20,15 +22,14 @@ struct TLexImgData {
 using TLexImgList = std::vector<TLexImgData>;
 
 // Named windows, calibration references, markers and regions, from the host's database. Without
-// one they live in memory and begin with those of the package. Looking up and saving leaves the
-// row alone that somebody edits in the table meanwhile.
+// one they live in memory and begin with those of the package.
 class TLexemImages {
 public:
     explicit TLexemImages(TIBDatabase *hostDatabase);
 
-    TkivClientDataSet &DataSet(); // opens it
-    // For somebody who edits a group: the dataset shows it alone, and new rows belong to it.
-    TkivClientDataSet &EditGroup(int studyOtdelID, int lexemGroup);
+    // The host's rows of one group for somebody who edits them, any number at a time. What is posted
+    // is stored at once, and new rows belong to the group.
+    std::shared_ptr<TkivClientDataSet> EditGroup(int studyOtdelID, int lexemGroup);
     // Takes the rows of another table in place of these, and puts them into the package.
     void UpdateReference(TByteStream &lexImgStream);
 
@@ -49,12 +50,14 @@ private:
         TLexImgData Data;
     };
 
+    TkivClientDataSet &DataSet(); // opens it
     void ReadPackageFile();
+    void StoredRowsChanged(const TkivClientDataSet *editor = nullptr);            // who changed them
     std::vector<TRow> Rows(int lexemGroup, std::optional<int> studyOtdelID = {}); // sorted
     std::optional<TRow> FindRow(int studyOtdelID, int lexemGroup, const QString &lexem);
     void Store(QVariantMap &values); // gives a new row its ID
 
     TIBDatabase *const FDatabase;
     TkivClientDataSet cdsLexemIMG{"cdsLexemIMG"};
-    int FSaveStudyOtdelID = 0, FSaveGroupID = 0; // of new rows
+    std::vector<std::weak_ptr<TkivClientDataSet>> FEditors;
 };

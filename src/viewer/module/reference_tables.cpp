@@ -1,6 +1,8 @@
 #include "viewer/module/reference_tables.h"
 
+#include "database/database_error.h"
 #include "database/ib_utils.h"
+#include "database/update_writer.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
 #include "platform/files/byte_stream.h"
@@ -150,28 +152,35 @@ IIsobr TReferenceTables::GetProtezImage(int id)
 {
     if (!FProtezKatalog.WithRow(id, [] {}))
         return nullptr;
-    IIsobr &cached = FProtezImages[id];
-    if (cached)
-        return cached;
-    auto image = std::make_shared<TIsobr>();
-    if (FDatabase) {
-        TIBTransaction transaction(*FDatabase);
-        SetTransactionParams(transaction.Params, true);
-        transaction.StartTransaction();
-        QByteArray record;
-        {
-            TIBSQL query(*FDatabase, transaction, "SELECT IMAGE FROM DGN_PROTEZ_KATALOG WHERE ID=:ID");
-            query.SetParam("ID", id);
-            query.ExecQuery();
-            if (!query.Eof())
-                record = ReadBlobToBytes(*FDatabase, transaction, query.Fields(0).AsBlobID());
-        }
-        transaction.Commit();
-        if (!record.isEmpty())
-            image->LoadFromBufferArhiv({reinterpret_cast<const std::uint8_t *>(record.constData()),
-                                        static_cast<std::size_t>(record.size())});
+    TProtezImage &known = FProtezImages[id];
+    if (!FDatabase) {
+        if (!known.Image)
+            known.Image = std::make_shared<TIsobr>();
+        return known.Image;
     }
-    return cached = std::move(image);
+    TIBTransaction transaction(*FDatabase);
+    SetTransactionParams(transaction.Params, true);
+    transaction.StartTransaction();
+    QByteArray record;
+    {
+        TIBSQL query(*FDatabase, transaction,
+                     "SELECT HASH(IMAGE),IMAGE FROM DGN_PROTEZ_KATALOG WHERE ID=:ID");
+        query.SetParam("ID", id);
+        query.ExecQuery();
+        if (query.Eof())
+            return nullptr;
+        const QVariant version = query.Fields(0).Value();
+        if (known.Image && known.Version == version)
+            return known.Image;
+        known = {nullptr, version};
+        record = ReadBlobToBytes(*FDatabase, transaction, query.Fields(1).AsBlobID());
+    }
+    transaction.Commit();
+    auto image = std::make_shared<TIsobr>();
+    if (!record.isEmpty())
+        image->LoadFromBufferArhiv({reinterpret_cast<const std::uint8_t *>(record.constData()),
+                                    static_cast<std::size_t>(record.size())});
+    return known.Image = std::move(image);
 }
 
 void TReferenceTables::SaveProtezImage(int id, const IIsobr &image)
@@ -180,20 +189,27 @@ void TReferenceTables::SaveProtezImage(int id, const IIsobr &image)
     plain->OverlayList().Clear();
     TMemoryStream stream;
     plain->SaveImageToArhiveStream(stream);
+    TProtezImage &known = FProtezImages[id];
+    QVariant version;
     if (FDatabase) {
         TIBTransaction transaction(*FDatabase);
         SetTransactionParams(transaction.Params, false);
         transaction.StartTransaction();
         {
-            TIBSQL query(*FDatabase, transaction, "UPDATE DGN_PROTEZ_KATALOG SET IMAGE=:IMAGE WHERE ID=:ID");
+            TIBSQL query(*FDatabase, transaction,
+                         "UPDATE DGN_PROTEZ_KATALOG SET IMAGE=:IMAGE WHERE ID=:ID "
+                         "AND HASH(IMAGE) IS NOT DISTINCT FROM :VERSION RETURNING HASH(IMAGE)");
             query.SetParam("IMAGE", QByteArray(reinterpret_cast<const char *>(stream.Bytes().data()),
                                                static_cast<qsizetype>(stream.Size())));
             query.SetParam("ID", id);
+            query.SetParam("VERSION", known.Version);
             query.ExecQuery();
             if (query.RowsAffected() == 0)
-                throw std::runtime_error("Протез удалён из каталога другим пользователем.");
+                RaiseDatabaseError<TRecordChangedError>(
+                    "Этот протез изменил или удалил другой пользователь. Проверьте изображение и повторите.");
+            version = query.Fields(0).Value();
         }
         transaction.Commit();
     }
-    FProtezImages[id] = image;
+    known = {image, version};
 }

@@ -45,9 +45,10 @@ public:
     QString DecodeRusLat(const QString &rusValue);
 
     // The picture of a template, empty while it has none; null when there is no such template.
-    // Read once.
+    // Read again only after another workstation has changed it.
     IIsobr GetProtezImage(int id);
-    // In place of the template's picture, without the measurements on it.
+    // In place of the picture that was read last, without the measurements on it. Raises a
+    // TRecordChangedError when the template has another one by now.
     void SaveProtezImage(int id, const IIsobr &image);
 
 private:
@@ -58,5 +59,9 @@ private:
     TIBDatabase *const FDatabase;
     TReferenceTable FDICOMPrinters, FDICOMServers, FRusLatTable, FProtezKatalog;
     std::atomic<std::shared_ptr<const TLetters>> FLetters; // by capital letter; null: not read
-    std::map<int, IIsobr> FProtezImages;
+    struct TProtezImage {
+        IIsobr Image;
+        QVariant Version; // of what is stored; none: no picture
+    };
+    std::map<int, TProtezImage> FProtezImages;
 };

@@ -1,5 +1,6 @@
 #include "viewer/reference/protez_katalog.h"
 
+#include "database/update_writer.h"
 #include "foundation/application.h"
 #include "foundation/input_query.h"
 #include "foundation/theme.h"
@@ -91,9 +92,20 @@ void TfrmProtezKatalog::LoadPicture()
     image->LoadFromFile(fileName);
     if (image->Empty())
         throw std::runtime_error(QString("В файле \"%1\" нет изображения.").arg(fileName).toStdString());
-    FTables.SaveProtezImage(id, image);
+    Store(id, image);
     if (id == FShownID)
         pnlProtezPanel->SetImage(image);
+}
+
+void TfrmProtezKatalog::Store(int id, const IIsobr &image)
+{
+    try {
+        FTables.SaveProtezImage(id, image);
+    } catch (const TRecordChangedError &) {
+        if (id == FShownID)
+            pnlProtezPanel->SetImage(FTables.GetProtezImage(id));
+        throw;
+    }
 }
 
 // At most one of the two is down.
@@ -136,7 +148,7 @@ void TfrmProtezKatalog::Calibrate(const std::shared_ptr<TkivIsmerLine> &line)
     const double scale = length / line->LengthPix();
     setScale(scale, scale);
     try {
-        FTables.SaveProtezImage(id, image);
+        Store(id, image);
     } catch (...) {
         setScale(oldScaleX, oldScaleY);
         throw;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "image_model/image/isobr.h"
 #include "viewer/reference/tree_lexem.h"
 
 class QToolButton;
@@ -16,6 +17,7 @@ public:
 private:
     void LexemTreeChange(TkivTreeNode *node) override;
     void LoadPicture();
+    void Store(int id, const IIsobr &image);
     void ToolChosen(QToolButton &button);
     void LineDrawn(const std::shared_ptr<TkivIsmerLine> &line);
     void Calibrate(const std::shared_ptr<TkivIsmerLine> &line);

@@ -37,6 +37,8 @@ void TProtezPanel::DeleteLines()
 
 void TProtezPanel::ScaleChanged()
 {
+    if (!FImage)
+        return;
     for (const auto &line : FImage->OverlayList())
         line->CalcValue();
     update();

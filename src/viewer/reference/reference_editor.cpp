@@ -88,8 +88,7 @@ QWidget *TReferenceEditor::CreateLexemFrame(const QTreeWidgetItem &node, QWidget
     const QTreeWidgetItem *const department = node.parent() ? node.parent()->parent() : nullptr;
     if (!department)
         return nullptr;
-    TkivClientDataSet &table =
-        FDataModule.LexemIMG().EditGroup(FReference->GetNodeID(department), lexemGroup);
+    const auto table = FDataModule.LexemIMG().EditGroup(FReference->GetNodeID(department), lexemGroup);
     QString title = "Окна плотности";
     std::vector<TGridColumn> columns{
         {"LEXEM_TEXT", "Наименование", 200}, {"INT1", "Ширина"}, {"INT2", "Центр"}};
@@ -104,7 +103,8 @@ QWidget *TReferenceEditor::CreateLexemFrame(const QTreeWidgetItem &node, QWidget
     auto *const layout = new QVBoxLayout(frame);
     layout->setContentsMargins({});
     layout->addWidget(new QLabel(title));
-    auto *const grid = new TReferenceGrid(frame, table, std::move(columns));
+    auto *const grid = new TReferenceGrid(frame, *table, std::move(columns));
+    grid->OwnTable = table;
     grid->SortEnabled = lexemGroup == lgMarkers;
     layout->addWidget(grid, 1);
     return frame;

@@ -8,7 +8,8 @@ public:
     TReferenceGrid(QWidget *parent, TkivClientDataSet &table, std::vector<TGridColumn> columns);
     ~TReferenceGrid() override;
 
-    bool FitsColumns = true; // they take the whole width
+    bool FitsColumns = true;                     // they take the whole width
+    std::shared_ptr<TkivClientDataSet> OwnTable; // goes with the grid
 
 protected:
     void resizeEvent(QResizeEvent *event) override;

@@ -120,6 +120,43 @@ TEST_F(ProtezKatalog, ALineOfKnownLengthGivesATemplateItsSize)
     EXPECT_TRUE(restarted.GetProtezImage(3)->Empty());
 }
 
+TEST_F(ProtezKatalog, CalibratesNoPictureThatAnotherWorkstationHasReplaced)
+{
+    TReferenceTables otherTables(&Host.Connection);
+    const auto store = [&otherTables](int width) {
+        const auto picture = std::make_shared<TIsobr>();
+        picture->CreateIsobrBuffer(width, 100, 24);
+        otherTables.GetProtezImage(2);
+        otherTables.SaveProtezImage(2, picture);
+    };
+    store(100);
+    ClickNode(Tree, "малый");
+    store(200);
+    const auto calibrate = [this] {
+        Button("Калибровка").click();
+        WhenAsked([](QWidget &dialog) {
+            dialog.findChild<QLineEdit *>()->setText("25");
+            static_cast<QDialog &>(dialog).accept();
+        });
+        DrawLine(Panel.rect().center(), Panel.rect().center() + QPoint(100, 0));
+        QCoreApplication::processEvents();
+    };
+    calibrate();
+    QString error;
+    WhenAsked([&error](QWidget &dialog) {
+        error = dialog.findChild<QLabel *>("Message")->text();
+        dialog.close();
+    });
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(error.startsWith("Этот протез изменил")) << error.toStdString();
+    EXPECT_EQ(Panel.Image()->Width(), 200);
+    EXPECT_EQ(Panel.Image()->ScaleX(), 1);
+    calibrate();
+    const IIsobr stored = otherTables.GetProtezImage(2);
+    EXPECT_EQ(stored->Width(), 200);
+    EXPECT_NE(stored->ScaleX(), 1);
+}
+
 TEST_F(ProtezKatalog, KeepsThePictureWhenAnotherCannotBeReadOrStored)
 {
     ClickNode(Tree, "малый");
@@ -129,9 +166,13 @@ TEST_F(ProtezKatalog, KeepsThePictureWhenAnotherCannotBeReadOrStored)
     QFile empty(Folder.filePath("other.png"));
     ASSERT_TRUE(empty.open(QFile::WriteOnly));
     EXPECT_EQ(Tables.GetProtezImage(2), picture);
-    Host.RunSQL("delete from DGN_PROTEZ_KATALOG where ID = 2;");
+    Host.RunSQL(
+        "create exception REFUSED 'refused'; set term ^; create trigger REFUSES for DGN_PROTEZ_KATALOG "
+        "before update as begin exception REFUSED; end^ set term ;^");
     EXPECT_ANY_THROW(Tables.SaveProtezImage(2, std::make_shared<TIsobr>()));
     EXPECT_EQ(Tables.GetProtezImage(2), picture);
+    Host.RunSQL("delete from DGN_PROTEZ_KATALOG where ID = 2;");
+    EXPECT_FALSE(Tables.GetProtezImage(2));
 }
 
 TEST(Prosthesis, LiesOnAnImageInItsTrueSize)

@@ -78,7 +78,7 @@ TEST(ReferenceTables, WriteRussianNamesInLatinLetters)
     EXPECT_EQ(decoded, "Y");
 }
 
-TEST(ReferenceTables, ReadATemplatesPictureOnce)
+TEST(ReferenceTables, ReadATemplatesPictureWhenItHasChanged)
 {
     TIsobr picture;
     picture.CreateIsobrBuffer(30, 20, 24);
@@ -106,27 +106,37 @@ TEST(ReferenceTables, ReadATemplatesPictureOnce)
     const IIsobr image = tables.GetProtezImage(1);
     EXPECT_EQ(image->Width(), 30);
     EXPECT_EQ(image->ScaleX(), 0.25);
-    store({});
     EXPECT_EQ(tables.GetProtezImage(1), image);
+    store({});
+    EXPECT_TRUE(tables.GetProtezImage(1)->Empty());
     EXPECT_TRUE(tables.GetProtezImage(2)->Empty());
     EXPECT_FALSE(tables.GetProtezImage(3));
 }
 
-TEST(LexemImages, EditedByGroup)
+TEST(LexemImages, SeveralGroupsAreEditedAtOnce)
 {
     THostDatabase host(R"(
         insert into DGN_LEX_IMG values (1, 7, 43, 'легкие', 1, 1500, -600, null, null, null);
         insert into DGN_LEX_IMG values (2, 8, 43, 'чужой', 2, 2000, 300, null, null, null);
+        insert into DGN_LEX_IMG values (3, 7, 48, 'L', 1, null, null, null, null, null);
         alter sequence GET_ID_DGN_LEX_IMG restart with 100;)");
     TLexemImages lexems(&host.Connection);
-    TkivClientDataSet &table = lexems.EditGroup(7, lgWindows);
-    EXPECT_EQ(table.RecordCount(), 1);
-    table.Append();
-    table.FieldByName("LEXEM_TEXT").SetValue("мозг");
+    const auto windows = lexems.EditGroup(7, lgWindows), same = lexems.EditGroup(7, lgWindows),
+               markers = lexems.EditGroup(7, lgMarkers);
+    const auto append = [](TkivClientDataSet &table, const char *text) {
+        table.Append();
+        table.FieldByName("LEXEM_TEXT").SetValue(text);
+    };
+    EXPECT_EQ(windows->RecordCount(), 1);
+    append(*windows, "мозг");
+    append(*markers, "R");
     EXPECT_EQ(lexems.GetWindowWidthCenterDataList().size(), 2U);
-    table.Post();
-    EXPECT_EQ(table.RecordCount(), 2);
-    EXPECT_EQ(host.RunSQL("select STUDY_OTDEL_ID || ' ' || LEXEM_GROUP || ' ' || NUMBERSORT from DGN_LEX_IMG "
-                          "where LEXEM_TEXT = 'мозг';"),
-              "7 43 0");
+    windows->Post();
+    markers->Post();
+    EXPECT_EQ(windows->RecordCount(), 2);
+    EXPECT_EQ(same->RecordCount(), 2);
+    EXPECT_EQ(lexems.GetWindowWidthCenterDataList().size(), 3U);
+    EXPECT_EQ(host.RunSQL("select STUDY_OTDEL_ID || ' ' || LEXEM_GROUP || ' ' || LEXEM_TEXT from DGN_LEX_IMG "
+                          "where ID > 3 order by LEXEM_GROUP;"),
+              "7 43 мозг 7 48 R");
 }
