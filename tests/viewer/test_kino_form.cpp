@@ -2,6 +2,7 @@
 #include "viewer/viewer_window.h"
 
 #include "foundation/controls/numeric_edits.h"
+#include "measure/measuring_tools/measuring_tool_list.h"
 #include "support/dialog_answers.h"
 #include "support/input.h"
 #include "viewer/cine/kino_form.h"
@@ -389,4 +390,10 @@ TEST_F(KinoForm, ALineOfKnownLengthCalibratesTheFilm)
     QTest::mouseRelease(window, Qt::LeftButton, {}, place({150, 50}));
     const double spacing = 20 * view.IsobrData()->ImageViewArea.Zoom / 100;
     EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(Film->ScaleX() - spacing) < 1e-4; }));
+
+    Frame().Actions()[actIsmerUgol90].trigger();
+    QTest::mouseClick(window, Qt::LeftButton, {}, place({50, 90}));
+    EXPECT_EQ(Film->MeasuringToolList().Count(), 2);
+    Frame().Actions()[actIsmerLine].trigger();
+    EXPECT_EQ(Film->MeasuringToolList().Count(), 1) << "a half-drawn tool goes with its choice";
 }

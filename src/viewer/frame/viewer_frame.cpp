@@ -90,6 +90,11 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FPanelIsobr = std::make_unique<TfrmPanelImageAll>(this, *this, &FIsobrList, PanelOptions(settings));
     CreatePanels(settings.PanelsConfig);
     FMeasuringActions = std::make_unique<TMeasuringActions>(FActions, *FPanelIsobr, dataModule.LexemIMG());
+    FMeasuringActions->OnToolChanged = [this] {
+        for (QWidget *child : findChildren<QWidget *>()) // also those of the cine window
+            if (auto *const view = dynamic_cast<TImageView *>(child))
+                view->DropHalfDrawnTool();
+    };
     FMPRActions = std::make_unique<TMPRActions>(FActions, *FPanelIsobr, *FStatusLine->ImageProgress);
     FViewingActions = new TViewingActions(FActions, *FPanelIsobr);
     FMPRActions->OnSwitchViewMode = [this](bool leaving) {

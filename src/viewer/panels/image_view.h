@@ -83,6 +83,7 @@ public:
     // All tools of the image, or the one whose menu was opened last.
     void DeleteMeasuringTool(bool all);
     void LetGoOfMeasuringTool();  // before the view turns to another image, or its image changes
+    void DropHalfDrawnTool();     // the user has chosen another one
     bool MouseWheel(int notches); // steps the frames of a cine image; false without one
 
     TOverlayFrame OverlayFrame() const; // of a view with an image

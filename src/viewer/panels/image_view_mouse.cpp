@@ -321,6 +321,18 @@ void TImageView::LetGoOfMeasuringTool()
     FMeasuringTool = FSaveMeasuringTool = nullptr;
 }
 
+void TImageView::DropHalfDrawnTool()
+{
+    const auto tool = MeasuringTool();
+    if (!tool || !tool->Drawing())
+        return;
+    FItem->Isobr->MeasuringToolList().Remove(tool);
+    FMeasuringTool = nullptr;
+    FMouseCaptured = false;
+    SetScreenCursor(QCursor());
+    RepaintImage();
+}
+
 void TImageView::OpenTextEditor(const TMeasuringText &text,
                                 const std::function<void(const QString &text, bool accepted)> &finished)
 {

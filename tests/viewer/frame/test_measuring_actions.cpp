@@ -5,6 +5,7 @@
 #include "measure/areas/custom_area.h"
 #include "measure/areas/volume_group.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/measuring_tools/points_tool.h"
 #include "measure/measuring_tools/text_label.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
@@ -133,6 +134,63 @@ TEST_F(MeasuringActions, CalibrationGivesTheLineTheTypedLength)
     calibrate("51", {});
     EXPECT_TRUE(QTest::qWaitFor([&] { return std::abs(Image()->ScaleX() - 2 * spacing) < 1e-4; }));
     EXPECT_NEAR(Image()->ScaleY(), spacing, 1e-4);
+}
+
+// Each tool is left after every number of clicks. Nothing of it stays, and the length that is
+// typed afterwards is that of the line drawn for it.
+TEST_F(MeasuringActions, AnotherChoiceDropsWhatIsHalfDrawn)
+{
+    using TChoice = std::pair<TViewerAction, QString>;
+    std::vector<TChoice> choices{{actIsmerLine, {}}, {actIsmerUgol90, {}}};
+    for (const TViewerAction action : {actIsmerUgol, actIsmerOblastj, actMeasuringAdditional})
+        for (const QAction *kind : Action(action).menu()->actions())
+            choices.emplace_back(action, kind->text());
+    const auto choose = [this](const TChoice &choice) {
+        if (choice.second.isEmpty())
+            Action(choice.first).setChecked(true);
+        else
+            Choose(choice.first, choice.second);
+    };
+    const auto begin = [&](const TChoice &choice, int clicks) {
+        choose(choice);
+        for (int i = 0; i < clicks; ++i)
+            Drag({150 + 40 * i, 150 + 30 * (i % 3)}, {150 + 40 * i, 150 + 30 * (i % 3)});
+        return Tools().Count() == 2 && Tools().GetItem(1).Drawing();
+    };
+
+    choose({actIsmerLine, {}});
+    Drag({200, 500}, {300, 500});
+    auto &measured = dynamic_cast<TPointsTool &>(Tools().GetItem(0));
+    std::size_t next = 0;
+    int halfDrawn = 0;
+    for (const TChoice &tool : choices) {
+        for (int clicks = 1; clicks <= 8 && begin(tool, clicks); ++clicks) {
+            SCOPED_TRACE(tool.second.toStdString() + ", clicks: " + std::to_string(clicks));
+            ++halfDrawn;
+            if (choices[++next % choices.size()] == tool)
+                ++next;
+            choose(choices[next % choices.size()]);
+            EXPECT_EQ(Tools().Count(), 1);
+
+            ASSERT_TRUE(begin(tool, clicks));
+            choose({actCalibration, {}});
+            const QString length = QString::number(20 + halfDrawn);
+            WhenAsked([length](QWidget &dialog) {
+                dialog.findChild<QLineEdit *>()->setText(length);
+                static_cast<QDialog &>(dialog).accept();
+            });
+            Drag({200, 300}, {300, 300});
+            const auto text = [&] {
+                return measured.GetLabelText(
+                    0, {static_cast<float>(Image()->ScaleX()), static_cast<float>(Image()->ScaleY())});
+            };
+            ASSERT_TRUE(QTest::qWaitFor([&] { return text() == QStringList(length + "мм"); }));
+            Tools().Remove(&Tools().GetItem(1));
+        }
+        while (Tools().Count() > 1)
+            Tools().Remove(&Tools().GetItem(1));
+    }
+    EXPECT_GT(halfDrawn, 40);
 }
 
 TEST_F(MeasuringActions, AreasOnSeveralSlicesMakeOneVolume)

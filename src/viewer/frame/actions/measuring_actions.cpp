@@ -86,6 +86,12 @@ TMeasuringActions::TMeasuringActions(const TViewerActions &actions, TfrmPanelIma
     ConnectHandler(&FActions[actMeasuringAdditional], &QAction::triggered, this,
                    &TMeasuringActions::AdditionalPressed);
     ConnectHandler(&FActions[actDeleteIsmer], &QAction::triggered, this, &TMeasuringActions::DeleteIsmer);
+    for (const QActionGroup *tools : {&FActions.MouseTools(), FAngleKinds, FAreaKinds, FAdditionalKinds})
+        for (const QAction *tool : tools->actions())
+            ConnectHandler(tool, &QAction::toggled, this, [this] {
+                if (OnToolChanged)
+                    OnToolChanged();
+            });
 }
 
 TMeasuringActions::~TMeasuringActions() = default;
@@ -161,7 +167,8 @@ void TMeasuringActions::MeasuringToolCreated(ThxCustomMeasuringTool &tool)
 {
     FActions[actMeasuringAdditional].setChecked(false); // one tool for each choice
     FActions[actIsmerLabel].setChecked(false);
-    if (FActions[actCalibration].isChecked()) // asks when the mouse has been dealt with
+    // Asks when the mouse has been dealt with.
+    if (FActions[actCalibration].isChecked() && tool.ToolID() == ThxMeasuringLine::ID)
         QMetaObject::invokeMethod(this,
                                   TGuardedHandler([this, line = THeldTool{tool.Image().shared_from_this(),
                                                                           &tool}] { Calibrate(line); }),

@@ -5,6 +5,7 @@
 
 #include <QMenu>
 
+#include <functional>
 #include <memory>
 
 class TCustomArea;
@@ -23,6 +24,7 @@ public:
     QMenu *GetMeasuringToolsPopupMenu(ThxCustomMeasuringTool &tool);
     void MeasuringToolCreated(ThxCustomMeasuringTool &tool);
     bool ShowMeasuringParams(ThxCustomMeasuringTool &tool);
+    std::function<void()> OnToolChanged; // what the next press draws
 
 private:
     // The tools of an image can go while a menu or a question is open.
