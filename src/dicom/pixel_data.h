@@ -22,6 +22,8 @@ void WriteOBValue(TDicomAttribute &element, TDicomStream &stream, int index, boo
 
 // Says that the pixels are 8-bit R, G, B, as decoded colour frames are.
 void DescribeAsRGB(TDicomAttributes &attributes);
+// Says that the stored bits are the lowest ones of each sample.
+void DescribeLowestBits(TDicomAttributes &attributes);
 
 // Transcoding can change how the pixels are described (colour model, samples,
 // number of frames, loss). While this object lives, the list's elements describe what

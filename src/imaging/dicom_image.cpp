@@ -63,10 +63,16 @@ void TDicomImage::ReadPixelAttributes()
     if (IsPalette())
         FPalette = TPaletteLookup(FAttributes);
     FPlanarConfiguration = StoredPlanarConfiguration(FAttributes);
-    FBits = IntegerOr(FAttributes, 0x0100, 8);
-    FUseBits = FAttributes.getInteger(0x0028, 0x0101);
-    FHighBit = IntegerOr(FAttributes, 0x0102, FUseBits - 1);
     FPixelRepresentation = FAttributes.getInteger(0x0028, 0x0103) == 0;
+    FBits = FStoredBits = IntegerOr(FAttributes, 0x0100, 8);
+    FUseBits = FAttributes.getInteger(0x0028, 0x0101);
+    if (FStoredBits == 8 && !FPixelRepresentation && !IsColour()) { // bytes have no sign
+        FBits = 16;
+        FUseBits = FUseBits > 0 ? std::min(FUseBits, 8) : 8;
+    }
+    FHighBit = IntegerOr(FAttributes, 0x0102, FUseBits - 1);
+    if (FUseBits <= 0 || FHighBit < FUseBits || FHighBit >= FStoredBits)
+        FHighBit = FUseBits - 1;
     if (FAttributes.GetItem(0x0028, 0x0121)) {
         const auto read = [this](std::uint16_t element) {
             const int value = FAttributes.getInteger(0x0028, element);

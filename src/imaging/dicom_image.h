@@ -20,6 +20,7 @@
 class TDicomBitmap16;
 class TDicomDataset;
 class TEmbeddedFilm;
+struct TDecodedSamples;
 struct TSampleWindow;
 
 // How the colour samples of a data set stand: 0 R, G, B per pixel, 1 in planes, 2 B, G, R
@@ -69,14 +70,18 @@ public:
     // The frame holds samples afterwards. False when there is no such frame or its data
     // were freed; raises when it cannot be decoded, and leaves it as it was.
     [[nodiscard]] bool DecompressData(int index);
-    // A frame of the pixel data element as encoders and native files take it: grey samples
-    // as stored, or R, G, B per pixel. Borrowed from the frame where it already is so; Copy
+    // A frame of the pixel data element as encoders and native files take it: stored grey values
+    // of Bits() each, or R, G, B per pixel. Borrowed from the frame where it already is so; Copy
     // owns the rest.
     struct TPreparedFrame {
         TByteSpan Bytes;
         TByteBuffer Copy;
     };
     TPreparedFrame PrepareFrameData(int index);
+    bool HasStoredLayout() const // the data set describes a grey frame of this kind
+    {
+        return FBits == FStoredBits && FHighBit == FUseBits - 1;
+    }
     void LoadFramesToMemory();
     void ResetFramesToStream();
 
@@ -247,8 +252,9 @@ private:
     [[nodiscard]] bool Decompress(TDicomImageData &frame);
     TByteBuffer DecodeGrey(TByteBuffer &stored, int syntax) const;
     TByteBuffer DecodeColour(TByteBuffer &stored, int syntax) const;
-    // Gives words of fewer stored bits their value; codecs have dropped the bits above already.
-    void CompleteWords(std::span<std::uint8_t> samples, bool asStored) const;
+    // Whether words lie as the data set says. Else their value is in the lowest bits.
+    bool LieAsStored(const TDecodedSamples &samples, int syntax) const;
+    void TakeStoredBits(std::span<std::uint8_t> samples) const; // and nothing else of each word
     bool HasUnusedBits() const { return FBits == 16 && FUseBits > 0 && FUseBits < 16; }
     // What a lossy codec or a filter has brought beyond the stored bits.
     void LimitWords(std::span<std::uint8_t> samples) const;
@@ -289,7 +295,8 @@ private:
     TDicomAttribute &FPixelData;
     const TDicomImageBufferLength FBufferLength;
     int FWidth = 0, FHeight = 0;
-    int FBits = 8, FUseBits = 0, FHighBit = 0, FSamplesPerPixel = 1, FPlanarConfiguration = 0; // as stored
+    int FBits = 8; // of a decoded grey sample
+    int FStoredBits = 8, FUseBits = 0, FHighBit = 0, FSamplesPerPixel = 1, FPlanarConfiguration = 0;
     std::string FPhotometricInterpretation;
     TPaletteLookup FPalette; // of PALETTE COLOR images
     bool FPixelRepresentation = true;

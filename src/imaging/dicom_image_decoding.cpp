@@ -27,13 +27,12 @@ void ExtendSigns(std::span<std::uint8_t> samples, int bitsStored)
     }
 }
 
-// The bits above the stored ones are no part of a sample.
+// The bits above and below the stored ones are no part of a sample.
 template <class T>
-void KeepStoredBits(std::span<std::uint8_t> samples, int bitsStored)
+void KeepStoredBits(std::span<std::uint8_t> samples, int above, int unused)
 {
-    const int unused = 16 - bitsStored;
     for (T &word : std::span(reinterpret_cast<T *>(samples.data()), samples.size() / sizeof(T)))
-        word = static_cast<T>(static_cast<T>(word << unused) >> unused);
+        word = static_cast<T>(static_cast<T>(word << above) >> unused);
 }
 
 bool HasNegativeWords(TByteSpan samples)
@@ -145,34 +144,41 @@ TByteBuffer TDicomImage::DecodeGrey(TByteBuffer &stored, int syntax) const
 {
     const TFrameLayout layout{FWidth, FHeight, 1, FBits};
     const std::size_t length = DecodedLength(layout);
-    TDecodedSamples samples =
-        DecodeStoredFrame(stored.Span(), syntax, {layout, FUseBits, FPhotometricInterpretation});
+    TDecodedSamples samples = DecodeStoredFrame(
+        stored.Span(), syntax, {{FWidth, FHeight, 1, FStoredBits}, FUseBits, FPhotometricInterpretation});
     if (samples.BytesPerSample == 1 && layout.BytesPerSample() == 2) {
         TByteBuffer words(length);
-        WidenSamples(samples.Data.Data(), layout.Pixels(), words.Data());
+        WidenSamples(samples.Data.Empty() ? stored.Data() : samples.Data.Data(), layout.Pixels(),
+                     words.Data(), samples.HasSigns);
         samples.Data = std::move(words);
     } else if (samples.BytesPerSample != layout.BytesPerSample()) {
         throw std::runtime_error("The frame's samples do not fit the image");
     }
     TByteBuffer result = Take(samples, stored, length);
     if (HasUnusedBits()) {
-        // In a lossy frame with signs, a bit above the stored ones is an excess, not a sign.
         const bool lossy = IsLossySyntax(syntax);
-        if (!samples.HasSigns && !(lossy && HasNegativeWords(result.Span())))
-            CompleteWords(result.Span(), IsNativeSyntax(syntax) || syntax == tsRLE);
+        if (LieAsStored(samples, syntax))
+            TakeStoredBits(result.Span());
+        // In a lossy frame with signs, a bit above the stored ones is an excess, not a sign.
+        else if (!FPixelRepresentation && !samples.HasSigns && !(lossy && HasNegativeWords(result.Span())))
+            ExtendSigns(result.Span(), FUseBits);
         if (lossy)
             LimitWords(result.Span());
     }
     return IsFloat() ? ToFloats(result.Span()) : std::move(result);
 }
 
-void TDicomImage::CompleteWords(std::span<std::uint8_t> samples, bool asStored) const
+// Codecs whose samples have fewer bits were given values, not words.
+bool TDicomImage::LieAsStored(const TDecodedSamples &samples, int syntax) const
 {
-    if (!asStored && !FPixelRepresentation)
-        ExtendSigns(samples, FUseBits);
-    else if (asStored && FHighBit == FUseBits - 1)
-        (FPixelRepresentation ? KeepStoredBits<std::uint16_t> : KeepStoredBits<std::int16_t>)(samples,
-                                                                                              FUseBits);
+    return IsNativeSyntax(syntax) || syntax == tsRLE
+           || (FHighBit >= FUseBits && samples.Precision > FHighBit);
+}
+
+void TDicomImage::TakeStoredBits(std::span<std::uint8_t> samples) const
+{
+    (FPixelRepresentation ? KeepStoredBits<std::uint16_t>
+                          : KeepStoredBits<std::int16_t>)(samples, 15 - FHighBit, 16 - FUseBits);
 }
 
 void TDicomImage::LimitWords(std::span<std::uint8_t> samples) const
@@ -182,21 +188,28 @@ void TDicomImage::LimitWords(std::span<std::uint8_t> samples) const
 
 TByteBuffer TDicomImage::DecodeColour(TByteBuffer &stored, int syntax) const
 {
-    const TFrameLayout layout{FWidth, FHeight, FSamplesPerPixel, FBits, FPlanarConfiguration};
+    const TFrameLayout layout{FWidth, FHeight, FSamplesPerPixel, FStoredBits, FPlanarConfiguration};
     if (FSamplesPerPixel != (IsPalette() ? 1 : 3))
         throw std::runtime_error("Images of " + std::to_string(FSamplesPerPixel)
                                  + " samples per pixel are not supported");
-    if (FBits > (IsPalette() ? 16 : 32))
-        throw std::runtime_error("Colour samples of " + std::to_string(FBits) + " bits are not supported");
+    if (FStoredBits > (IsPalette() ? 16 : 32))
+        throw std::runtime_error("Colour samples of " + std::to_string(FStoredBits)
+                                 + " bits are not supported");
     TDecodedSamples samples =
-        DecodeStoredFrame(stored.Span(), syntax, {layout, FUseBits, FPhotometricInterpretation});
+        DecodeStoredFrame(stored.Span(), syntax, {layout, FHighBit + 1, FPhotometricInterpretation});
     const TByteSpan view =
         samples.Data.Empty() ? stored.Span().first(DecodedLength(layout)) : samples.Data.Span();
-    if (IsPalette())
-        return FPalette.Expand(view, samples.BytesPerSample);
+    if (IsPalette()) {
+        if (!HasUnusedBits() || samples.BytesPerSample != 2 || !LieAsStored(samples, syntax))
+            return FPalette.Expand(view, samples.BytesPerSample);
+        TByteBuffer indices = TByteBuffer::CopyOf(view);
+        TakeStoredBits(indices.Span());
+        return FPalette.Expand(indices.Span(), samples.BytesPerSample);
+    }
 
     if (samples.BytesPerSample > 1)
-        samples.Data = ReduceTo8Bits(view, samples.BytesPerSample, samples.UsedBits);
+        samples.Data =
+            ReduceTo8Bits(view, samples.BytesPerSample, std::min(samples.UsedBits, samples.Precision));
     if (samples.InPlanes)
         samples.Data = InterleavePlanes(samples.Data.Empty() ? view : samples.Data.Span());
     TByteBuffer pixels = Take(samples, stored, layout.Pixels() * 3);
@@ -237,8 +250,7 @@ TDicomImage::TPreparedFrame TDicomImage::PrepareFrameData(int index)
 
     TDicomImageData &frame = *frames[static_cast<std::size_t>(index)];
     TPreparedFrame result{frame.Span(), {}};
-    const bool limit =
-        !IsColour() && HasUnusedBits() && FHighBit == FUseBits - 1 && frame.StoredPlace().Changed;
+    const bool limit = !IsColour() && HasUnusedBits() && frame.StoredPlace().Changed;
     if (IsFloat() || limit) {
         result.Copy = IsFloat() ? ToStoredWords(result.Bytes) : TByteBuffer::CopyOf(result.Bytes);
         if (limit)

@@ -229,13 +229,14 @@ void TDicomImage::DrawMarker(QImage &bitmap, bool round) const
 void TDicomImage::UnpackOverlays()
 {
     const TDicomImageData &frame = *FPixelData.Frames().front();
-    if (IsColour() || FBits != 16 || ImageArrayCount() > 1 || !IsNativeSyntax(frame.TransferSyntax()))
+    if (IsColour() || FStoredBits != 16 || ImageArrayCount() > 1 || !IsNativeSyntax(frame.TransferSyntax()))
         return;
     for (std::uint16_t group = 0x6000; group <= LastOverlay && FAttributes.GetItem(group, 0x0010);
          group += 2) {
         const int bit = FAttributes.getInteger(group, 0x0102);
-        if (FAttributes.getInteger(group, 0x0100) != FBits || FAttributes.GetItem(group, 0x3000)
-            || bit < FUseBits || bit >= FBits || !frame.HasStoredBytes())
+        if (FAttributes.getInteger(group, 0x0100) != FStoredBits || FAttributes.GetItem(group, 0x3000)
+            || bit < 0 || bit >= FStoredBits || (bit > FHighBit - FUseBits && bit <= FHighBit)
+            || !frame.HasStoredBytes())
             continue;
         TByteBuffer holder;
         const TByteSpan samples = frame.StoredBytes(holder);

@@ -23,14 +23,21 @@ TDecodedSamples DecodeJpeg(TByteSpan data, int syntax, const TStoredPixels &pixe
                      PhotometricToIndex(pixels.PhotometricInterpretation)};
     const int stated = ScanJpegPrecision(data);
     const int precision = stated ? stated : pixels.BitsStored;
+    const auto ofWords = [precision](TByteBuffer words) -> TDecodedSamples {
+        return {.Data = std::move(words),
+                .BytesPerSample = 2,
+                .UsedBits = precision,
+                .IsRGB = true,
+                .Precision = precision};
+    };
     if (precision > 12)
-        return {DecodeJpeg16(data, image), 2, precision, true};
+        return ofWords(DecodeJpeg16(data, image));
     if (precision > 8)
-        return {DecodeJpeg12(data, image), 2, precision, true};
+        return ofWords(DecodeJpeg12(data, image));
     // Many baseline files are called RGB whatever their stream holds.
     if (syntax == tsJpegBaseline && image.PhotometricCode == pcRGB)
         image.PhotometricCode = pcByMarkers;
-    return {DecodeJpeg8(data, image), 1, 8, true};
+    return {.Data = DecodeJpeg8(data, image), .IsRGB = true, .Precision = 8};
 }
 
 TDecodedSamples DecodeJpeg2000Frame(TByteSpan data, const TFrameLayout &layout)
@@ -38,8 +45,12 @@ TDecodedSamples DecodeJpeg2000Frame(TByteSpan data, const TFrameLayout &layout)
     TJpeg2000Samples decoded = DecodeJpeg2000(data, layout.Width, layout.Height);
     if (decoded.SamplesPerPixel != layout.SamplesPerPixel)
         throw std::runtime_error("The JPEG 2000 stream does not fit the image");
-    return {std::move(decoded.Data), decoded.BytesPerSample, 8 * decoded.BytesPerSample, decoded.IsRGB, false,
-            decoded.IsSigned};
+    return {.Data = std::move(decoded.Data),
+            .BytesPerSample = decoded.BytesPerSample,
+            .UsedBits = 8 * decoded.BytesPerSample,
+            .IsRGB = decoded.IsRGB,
+            .HasSigns = decoded.IsSigned,
+            .Precision = decoded.Precision};
 }
 
 int UsedBits(const TStoredPixels &pixels)
@@ -55,6 +66,15 @@ TDecodedSamples DecodeInto(TDecoder decoder, TByteSpan data, const TStoredPixels
     TByteBuffer samples(DecodedLength(layout));
     decoder(data, layout, samples.Span());
     return {std::move(samples), layout.BytesPerSample(), UsedBits(pixels)};
+}
+
+TDecodedSamples DecodeJpegLS(TByteSpan data, const TStoredPixels &pixels)
+{
+    int precision = 0;
+    const auto decode = [&](auto... arguments) { precision = JpegLsDecodeBuffer(arguments...); };
+    TDecodedSamples samples = DecodeInto(decode, data, pixels);
+    samples.Precision = precision;
+    return samples;
 }
 
 TDecodedSamples DecodeNative(TByteSpan data, int syntax, const TStoredPixels &pixels)
@@ -97,7 +117,7 @@ TDecodedSamples DecodeStoredFrame(TByteSpan data, int syntax, const TStoredPixel
         return DecodeInto(DecodeRLEFrame, data, pixels);
     case tsJpegLSLossless:
     case tsJpegLSNearLossless:
-        return DecodeInto(JpegLsDecodeBuffer, data, pixels);
+        return DecodeJpegLS(data, pixels);
     case tsJpeg2000Lossless:
     case tsJpeg2000:
         return DecodeJpeg2000Frame(data, pixels.Layout);

@@ -1,4 +1,7 @@
 #include "image_model/image/isobr.h"
+#include "image_model/made_dicom.h"
+#include "imaging/codecs/jpeg2000_codec.h"
+#include "platform/files/data_stream.h"
 #include "support/programs.h"
 #include "support/samples.h"
 
@@ -109,6 +112,150 @@ TEST(DicomPictures, EqualThoseOfAnotherProgramForUnusualFiles)
     ExpectForeignPicture(jpeg);
     RunProgram("dcmquant", {photo, palette});
     ExpectForeignPicture(palette);
+}
+
+// Which bits of its word a grey value has.
+struct TStoredBits {
+    int Allocated, Stored, High;
+    bool Signed;
+
+    int Lowest() const { return Signed ? -(1 << (Stored - 1)) : 0; }
+    int Highest() const { return Lowest() + (1 << Stored) - 1; }
+};
+
+constexpr int Side = 8;
+
+std::vector<int> ValuesOf(const TStoredBits &kind)
+{
+    std::vector<int> values{kind.Lowest(), kind.Highest(), 0, 1, kind.Signed ? -1 : 2};
+    for (int value = kind.Lowest(); values.size() < Side * Side; value += (1 << kind.Stored) / 61)
+        values.push_back(value);
+    return values;
+}
+
+std::unique_ptr<TDicomDataset> MakeObject(const TStoredBits &kind)
+{
+    std::vector<std::uint16_t> words;
+    for (const int value : ValuesOf(kind))
+        words.push_back(
+            static_cast<std::uint16_t>((value & ((1 << kind.Stored) - 1)) << (kind.High + 1 - kind.Stored)));
+    const TMadeDicom made{Side, Side, kind.Allocated};
+    auto object =
+        kind.Allocated == 8 ? made(std::vector<std::uint8_t>(words.begin(), words.end())) : made(words);
+    TDicomAttributes &attributes = object->Attributes();
+    attributes.AddVariant(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.7");
+    attributes.AddVariant(0x0008, 0x0018, "1.2.3.4");
+    attributes.AddVariant(0x0028, 0x0101, kind.Stored);
+    attributes.AddVariant(0x0028, 0x0102, kind.High);
+    attributes.AddVariant(0x0028, 0x0103, kind.Signed);
+    return object;
+}
+
+std::vector<int> ShownValues(TIsobr &image)
+{
+    const TImgRef pixels(image);
+    std::vector<int> values;
+    for (int i = 0; i < image.Width() * image.Height(); ++i)
+        values.push_back(image.GetPixels(i % image.Width(), i / image.Width()));
+    return values;
+}
+
+void ExpectSameAfterSaving(TIsobr &image, const std::vector<int> &values)
+{
+    for (const int syntax :
+         {tsImplicitLittle, tsExplicitBig, tsRLE, tsJpegLosslessSV1, tsJpegLSLossless, tsJpeg2000Lossless}) {
+        TMemoryStream stream;
+        image.SaveToStreamDicom(stream, syntax);
+        TIsobr copy;
+        copy.LoadFromStreamDicom(stream);
+        EXPECT_EQ(ShownValues(copy), values) << "saved as " << syntax;
+    }
+    TStringStreamKIV record;
+    image.SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    TIsobr stored;
+    stored.LoadFromStreamArc(record);
+    EXPECT_EQ(ShownValues(stored), values) << "from the archive";
+}
+
+void ExpectValues(const QString &fileName, const std::vector<int> &values, const char *coder)
+{
+    TIsobr image;
+    image.LoadFromFileDicom(fileName);
+    EXPECT_EQ(ShownValues(image), values) << coder;
+}
+
+// Objects that other programs compress, and those that are compressed for them.
+void ExpectSameInOtherPrograms(TDicomDataset &object, const std::vector<int> &values)
+{
+    const QTemporaryDir folder;
+    const QString plain = folder.filePath("plain"), coded = folder.filePath("coded");
+    object.SaveToFile(plain);
+    for (const char *coder : {"dcmconv +tb", "dcmcrle", "dcmcjpeg +e1", "dcmcjpls"}) {
+        QStringList command = QString(coder).split(' ');
+        const QString program = command.takeFirst();
+        RunProgram(program, command + QStringList{plain, coded});
+        ExpectValues(coded, values, coder);
+    }
+    for (const auto &[syntax, decoder] :
+         {std::pair(tsRLE, "dcmdrle"), {tsJpegLosslessSV1, "dcmdjpeg"}, {tsJpegLSLossless, "dcmdjpls"}}) {
+        object.SaveToFile(coded, {.TransferSyntax = syntax});
+        RunProgram(decoder, {coded, plain});
+        ExpectValues(plain, values, decoder);
+    }
+}
+
+TEST(DicomPictures, ValuesAreTheSameWhicheverBitsHoldThem)
+{
+    std::vector<TStoredBits> kinds;
+    for (const bool isSigned : {false, true}) {
+        kinds.push_back({8, 8, 7, isSigned});
+        for (int stored = 8; stored <= 16; ++stored)
+            for (int high = stored - 1; high < 16; ++high)
+                kinds.push_back({16, stored, high, isSigned});
+    }
+    for (const TStoredBits &kind : kinds) {
+        SCOPED_TRACE(testing::Message() << kind.Stored << " of " << kind.Allocated << " bits up to "
+                                        << kind.High << (kind.Signed ? ", signed" : ""));
+        const std::vector<int> values = ValuesOf(kind);
+        const auto object = MakeObject(kind);
+        TIsobr image;
+        image.LoadDicomImage(*object);
+        EXPECT_EQ(ShownValues(image), values);
+        ExpectSameAfterSaving(image, values);
+        if (kind.Stored % 4 == 0 && (kind.High == kind.Stored - 1 || kind.High == 15))
+            ExpectSameInOtherPrograms(*object, values);
+    }
+}
+
+// Some writers compress whole words, others the values alone.
+TEST(DicomPictures, ValuesOfJpeg2000AreTheSameWhicheverBitsHoldThem)
+{
+    for (const TStoredBits &kind : {TStoredBits{8, 8, 7, true},
+                                    {16, 8, 7, true},
+                                    {16, 8, 7, false},
+                                    {16, 12, 11, true},
+                                    {16, 12, 15, true},
+                                    {16, 12, 15, false}}) {
+        const std::vector<int> values = ValuesOf(kind);
+        for (const int shift : {0, kind.High + 1 - kind.Stored}) {
+            std::vector<std::int16_t> words;
+            for (const int value : values)
+                words.push_back(static_cast<std::int16_t>(value << shift));
+            const TByteSpan bytes(reinterpret_cast<const std::uint8_t *>(words.data()), 2 * words.size());
+            const std::vector<std::uint8_t> stream =
+                EncodeJpeg2000(bytes, {Side, Side, 1, 16, kind.Stored + shift, kind.Signed});
+            const auto object = MakeObject(kind);
+            object->Attributes().Remove(0x7FE0, 0x0010);
+            object->Attributes()
+                .Add(0x7FE0, 0x0010)
+                .AddFrame(std::make_unique<TDicomImageData>(tsJpeg2000Lossless, TByteBuffer::CopyOf(stream)));
+            TIsobr image;
+            image.LoadDicomImage(*object);
+            EXPECT_EQ(ShownValues(image), values) << kind.Stored << " of " << kind.Allocated << " bits up to "
+                                                  << kind.High << ", shifted by " << shift;
+        }
+    }
 }
 
 TEST(DicomPictures, HeaderFieldsOfARealFile)

@@ -253,7 +253,9 @@ TEST(Decoding, BitsAboveTheStoredOnesAreNoPartOfASample)
     const TCase cases[] = {
         {12, 11, 1, {0x0FFF, 0x07FF, 0x1800, 0xF800}, {0xFFFF, 0x07FF, 0xF800, 0xF800}},
         {12, 11, 0, {0x0FFF, 0x1001, 0xF800, 0}, {0x0FFF, 0x0001, 0x0800, 0}},
-        {12, 15, 0, {0xFFF0, 0x1000, 0, 0}, {0xFFF0, 0x1000, 0, 0}}, // the stored ones are the upper ones
+        {12, 15, 0, {0xFFF0, 0x100F, 0, 0}, {0x0FFF, 0x0100, 0, 0}}, // the stored ones are the upper ones
+        {12, 14, 1, {0x7FF8, 0xBFF8, 0x000F, 0x4000}, {0xFFFF, 0x07FF, 0x0001, 0xF800}},
+        {12, 10, 0, {0x0FFF, 0x1001, 0, 0}, {0x0FFF, 0x0001, 0, 0}}, // cannot be
     };
     for (const TCase &test : cases) {
         TTestImage image(4, 1, 16, {BytesOf(test.Words)});

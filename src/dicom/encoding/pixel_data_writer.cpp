@@ -102,8 +102,8 @@ TPixelWriter::TPixelWriter(TDicomAttribute &element, TDicomStream &stream)
     FImage = element.Parent()->ImageData();
     if (!FImage)
         throw std::runtime_error("The pixel data cannot be decoded");
-    // One description holds for all frames of a colour image.
-    FTranscodeAll = FImage->SamplePerPixel() == 3;
+    // One description holds for all frames.
+    FTranscodeAll = FImage->SamplePerPixel() == 3 || !FImage->HasStoredLayout();
 }
 
 void TPixelWriter::WriteNative()

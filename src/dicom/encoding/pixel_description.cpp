@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr std::uint16_t NumberOfFrames = 0x0008, LossyImageCompression = 0x2110;
+constexpr std::uint16_t NumberOfFrames = 0x0008, BitsAllocated = 0x0100, BitsStored = 0x0101,
+                        HighBit = 0x0102, LossyImageCompression = 0x2110;
 
 // What colour frames can have beside the elements that DescribeAsRGB sets.
 constexpr std::uint16_t PaletteElements[] = {0x1101, 0x1102, 0x1103, 0x1199, 0x1201,
@@ -35,6 +36,12 @@ void DescribeAsRGB(TDicomAttributes &attributes)
         attributes.Remove(0x0028, element);
 }
 
+void DescribeLowestBits(TDicomAttributes &attributes)
+{
+    if (const int stored = attributes.getInteger(0x0028, BitsStored); stored > 0)
+        attributes.AddVariant(0x0028, HighBit, stored - 1);
+}
+
 TPixelDescription::TPixelDescription(TDicomAttributes &attributes, int syntax, int onlyCurrentFrame)
     : FAttributes(attributes)
 {
@@ -53,6 +60,12 @@ TPixelDescription::TPixelDescription(TDicomAttributes &attributes, int syntax, i
             for (const std::uint16_t element : PaletteElements)
                 Save(element);
             DescribeAsRGB(attributes);
+        } else if (image && !image->HasStoredLayout()) {
+            for (const std::uint16_t element : {BitsAllocated, BitsStored, HighBit})
+                Save(element);
+            attributes.AddVariant(0x0028, BitsAllocated, image->Bits());
+            attributes.AddVariant(0x0028, BitsStored, image->UseBits());
+            DescribeLowestBits(attributes);
         }
         if (IsLossyJpegSyntax(syntax)) {
             Save(LossyImageCompression);

@@ -69,8 +69,10 @@ void DescribeGrey(TDicomAttributes &attributes, int bits, bool isSigned, TValueR
     const int stored = attributes.getInteger(0x0028, 0x0101);
     if (attributes.getInteger(0x0028, 0x0100) == bits
         && (attributes.getInteger(0x0028, 0x0103) != 0) == isSigned && stored > 0 && stored <= bits
-        && Fits(range, stored, isSigned))
+        && Fits(range, stored, isSigned)) {
+        DescribeLowestBits(attributes);
         return;
+    }
     attributes.AddVariant(0x0028, 0x0100, bits);
     attributes.AddVariant(0x0028, 0x0101, bits);
     attributes.AddVariant(0x0028, 0x0102, bits - 1);

@@ -59,18 +59,18 @@ std::optional<TValueRange> ReadPadding(const TDicomAttributes &attributes, bool 
     return TValueRange{std::min(value, limit), std::max(value, limit)};
 }
 
-// The data set goes on to describe the pixels that the image has, which are no longer
-// indices into a palette and have whole bytes.
+// The data set goes on to describe the pixels that the image has: whole bytes with the value in
+// the lowest bits, and no indices into a palette.
 void DescribePixels(TDicomAttributes &attributes, int bitCount)
 {
-    const int bits = bitCount == 24 ? 8 : bitCount;
-    if (attributes.GetString(0x0028, 0x0004) != "PALETTE COLOR"
-        && attributes.getInteger(0x0028, 0x0100) == bits)
+    if (bitCount == 24) {
+        if (attributes.GetString(0x0028, 0x0004) == "PALETTE COLOR"
+            || attributes.getInteger(0x0028, 0x0100) != 8)
+            DescribeAsRGB(attributes);
         return;
-    if (bitCount == 24)
-        DescribeAsRGB(attributes);
-    else
-        attributes.AddVariant(0x0028, 0x0100, bits);
+    }
+    attributes.AddVariant(0x0028, 0x0100, bitCount);
+    DescribeLowestBits(attributes);
 }
 
 } // namespace
@@ -154,8 +154,10 @@ void TIsobr::CreateDicomBuffer(int width, int height, int bitCount)
             return;
     } catch (const std::bad_alloc &) {
     }
-    throw std::runtime_error("Недостаточно памяти для открытия изображения (требуется "
-                             + std::to_string(ScanLineBytes(width, bitCount) * height) + " байт).");
+    throw std::runtime_error(
+        "Недостаточно памяти для открытия изображения (требуется "
+        + QString::number(double{1} * ScanLineBytes(width, bitCount) * height, 'f', 0).toStdString()
+        + " байт).");
 }
 
 // One frame at a time: all frames of a long film would not fit into memory.

@@ -22,10 +22,10 @@ std::size_t CheckedFrameLength(std::size_t available, const TFrameLayout &layout
     return length;
 }
 
-void WidenSamples(const std::uint8_t *bytes, std::size_t count, std::uint8_t *words)
+void WidenSamples(const std::uint8_t *bytes, std::size_t count, std::uint8_t *words, bool isSigned)
 {
     for (std::size_t i = count; i-- > 0;) {
-        words[2 * i + 1] = 0;
+        words[2 * i + 1] = isSigned && bytes[i] & 0x80 ? 0xFF : 0;
         words[2 * i] = bytes[i];
     }
 }

@@ -23,7 +23,7 @@ std::size_t DecodedLength(const TFrameLayout &layout);
 std::size_t CheckedFrameLength(std::size_t available, const TFrameLayout &layout);
 
 // 8-bit samples become 16-bit ones. Both may start at the same address.
-void WidenSamples(const std::uint8_t *bytes, std::size_t count, std::uint8_t *words);
+void WidenSamples(const std::uint8_t *bytes, std::size_t count, std::uint8_t *words, bool isSigned = false);
 
 // The planes of a colour frame become samples per pixel.
 TByteBuffer InterleavePlanes(TByteSpan planes);

@@ -399,6 +399,7 @@ TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width, int height)
     TJpeg2000Samples samples;
     samples.SamplesPerPixel = image->numcomps == 1 ? 1 : 3;
     samples.BytesPerSample = image->numcomps == 1 && first.prec > 8 ? 2 : 1;
+    samples.Precision = static_cast<int>(first.prec);
     samples.IsSigned = first.sgnd;
     samples.IsRGB = HasColourTransform(stream);
     samples.Data =

@@ -9,6 +9,7 @@ struct TJpeg2000Samples {
     TByteBuffer Data; // colour-by-pixel; 1 byte a sample up to 8 bits and for colour, else 2
     int SamplesPerPixel = 1;
     int BytesPerSample = 1;
+    int Precision = 8; // bits of a coded sample
     bool IsSigned = false;
     bool IsRGB = false; // else in the colour model that went in
 };

@@ -78,7 +78,7 @@ void ArrangeColors(std::span<std::uint8_t> samples, const TFrameLayout &layout, 
         std::ranges::copy(InterleavePlanes(samples).Span(), samples.begin());
 }
 
-void Decode(TByteSpan data, const TFrameLayout &layout, std::span<std::uint8_t> out)
+int Decode(TByteSpan data, const TFrameLayout &layout, std::span<std::uint8_t> out)
 {
     const auto decoder = Owned(charls_jpegls_decoder_create());
     Check(charls_jpegls_decoder_set_source_buffer(decoder.get(), data.data(), data.size()));
@@ -102,23 +102,24 @@ void Decode(TByteSpan data, const TFrameLayout &layout, std::span<std::uint8_t> 
         ArrangeColors(out, layout, interleave);
     if (storedBytes < layout.BytesPerSample())
         WidenSamples(out.data(), count, out.data());
+    return info.bits_per_sample;
 }
 
 } // namespace
 
-void JpegLsDecodeBuffer(TByteSpan data, const TFrameLayout &layout, std::span<std::uint8_t> out)
+int JpegLsDecodeBuffer(TByteSpan data, const TFrameLayout &layout, std::span<std::uint8_t> out)
 {
     data = UpToEndMarker(data);
     const std::size_t end = data.size() - 2;
     try {
-        Decode(data, layout, out);
+        return Decode(data, layout, out);
     } catch (const std::runtime_error &) {
         // Some writers pad the samples with a zero byte, which the library takes for damage.
         if (end == 0 || data[end - 1] != 0)
             throw;
         std::vector<std::uint8_t> unpadded(data.begin(), data.end());
         unpadded.erase(unpadded.end() - 3);
-        Decode(unpadded, layout, out);
+        return Decode(unpadded, layout, out);
     }
 }
 
