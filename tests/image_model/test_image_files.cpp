@@ -159,6 +159,12 @@ TEST_F(ImageFiles, ThatAreDamagedLeaveNoPicture)
             EXPECT_TRUE(image.Empty());
         }
     }
+    QByteArray wide = FileBytes(Made("a.bmp", {}));
+    for (const int place : {18, 22}) // width and height
+        wide.replace(place, 4, "\xFF\xFF\xFF\x7F");
+    Write("a.bmp", wide);
+    TIsobr image;
+    EXPECT_THROW(image.LoadFromFile(Name("a.bmp")), std::runtime_error);
 }
 
 TEST_F(ImageFiles, OfRawPixelsHaveADescription)

@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <thread>
 
 namespace {
@@ -45,6 +46,8 @@ TEST(ImageObject, BufferRefusesWhatCannotBe)
     EXPECT_FALSE(image.CreateIsobrBuffer(10, 10, 12));
     EXPECT_FALSE(image.CreateIsobrBuffer(65535, 65535, 24));
     EXPECT_FALSE(image.CreateIsobrBuffer(10, -10, 8));
+    constexpr int largest = std::numeric_limits<int>::max();
+    EXPECT_FALSE(image.CreateIsobrBuffer(largest, largest, 32));
     EXPECT_EQ(image.BitsPtr(), bits);
     EXPECT_EQ(image.GetLines(0, 0), bits + 9 * 12);
     EXPECT_EQ(image.GetLines(10, 0), nullptr);
@@ -95,6 +98,8 @@ TEST(ImageObject, PixelsAreModalityValues)
     image->SetPixels(1, 0, -974);
     EXPECT_EQ(image->GetLines(1, 0)[0], 100);
     EXPECT_TRUE(image->Modified());
+    image->SetRescaleIntercept(std::numeric_limits<int>::max()); // of a damaged file
+    EXPECT_EQ(image->GetPixels(0, 0), std::numeric_limits<int>::max());
 }
 
 TEST(ImageObject, DisplayStateRules)

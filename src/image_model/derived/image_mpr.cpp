@@ -108,7 +108,8 @@ void ThxImageMPR::RestorePrimaryImageData()
     TIsobrData data = model.IsobrData();
     data.Pmin = FVolume->ToVolumeValue(model, data.Pmin);
     data.Pmax = FVolume->ToVolumeValue(model, data.Pmax);
-    data.WCenter2 += data.RescaleIntercept - FVolume->RescaleIntercept();
+    data.WCenter2 =
+        AddLevels(data.WCenter2, std::int64_t{data.RescaleIntercept} - FVolume->RescaleIntercept());
     data.RescaleIntercept = FVolume->RescaleIntercept();
     SetIsobrData(data);
 }

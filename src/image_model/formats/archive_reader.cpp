@@ -9,7 +9,6 @@
 #include "image_model/image/palettes.h"
 #include "imaging/film/play_video.h"
 #include "platform/files/record_fields.h"
-#include "platform/rounding.h"
 #include "platform/text/string_fields.h"
 
 #include <algorithm>
@@ -275,13 +274,13 @@ void TIsobr::TArchiveReader::ComputeWindow()
     FImage.FIsobrData = FData;
     FImage.CalculateMinMax();
     FData = FImage.FIsobrData;
-    FData.WCenter -= FData.RescaleIntercept;
+    FData.WCenter = AddLevels(FData.WCenter, -std::int64_t{FData.RescaleIntercept});
 }
 
 void TIsobr::TArchiveReader::FinishImage()
 {
     FImage.FIsobrData = FData;
-    FImage.FIsobrData.WCenter = TruncTo(static_cast<double>(FData.WCenter) + FData.RescaleIntercept);
+    FImage.FIsobrData.WCenter = AddLevels(FData.WCenter, FData.RescaleIntercept);
     FImage.FScaleX = FScaleX;
     FImage.FScaleY = FScaleY;
     ++FImage.FScaleChanges;

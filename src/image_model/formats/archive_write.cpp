@@ -102,7 +102,7 @@ void TIsobr::WriteArchiveHead(TByteStream &stream)
     WriteValue<std::int32_t>(stream, TBitmapHeader::Length + 4 * colors);
     WriteBitmapHeader(stream);
     TIsobrData data = FIsobrData;
-    data.WCenter -= data.RescaleIntercept;
+    data.WCenter = AddLevels(data.WCenter, -std::int64_t{data.RescaleIntercept});
     WriteValue<TIsobrData>(stream, data);
     WriteValue<double>(stream, FScaleX);
     WriteValue<double>(stream, FScaleY);

@@ -84,7 +84,7 @@ void TIsobr::TakeBitmapFile(TByteStream &stream)
     const bool isPacked = info.Compression != Plain && info.Compression != WithMasks;
     const std::int64_t height = std::abs(std::int64_t{info.Height});
     if (!isPacked
-        && ScanLineBytes(info.Width, info.BitCount) * height > stream.Size() - start - file.PixelOffset)
+        && ScanLineBytes(info.Width, info.BitCount) > (stream.Size() - start - file.PixelOffset) / height)
         RaiseDamagedImage();
 
     const std::uint32_t green = ReadGreenMask(info, stream);

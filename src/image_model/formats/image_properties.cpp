@@ -3,7 +3,6 @@
 #include "image_model/image/study_item.h"
 #include "platform/files/data_stream.h"
 #include "platform/files/record_fields.h"
-#include "platform/rounding.h"
 #include "platform/text/string_fields.h"
 
 #include <algorithm>
@@ -101,7 +100,7 @@ std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
     StreamWriteAnsiStr(stream, {});
     StreamWriteStrAnsi(stream, FIsobrDataID.Marker);
     TIsobrData data = FIsobrData;
-    data.WCenter -= data.RescaleIntercept;
+    data.WCenter = AddLevels(data.WCenter, -std::int64_t{data.RescaleIntercept});
     WriteValue<TIsobrData>(stream, data);
     WriteValue<double>(stream, FScaleX);
     WriteValue<double>(stream, FScaleY);
@@ -152,7 +151,7 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     StreamReadAnsiStr(stream);
     const QString marker = StreamReadStrAnsi(stream);
     auto data = ReadValue<TIsobrData>(stream);
-    data.WCenter = TruncTo(static_cast<double>(data.WCenter) + data.RescaleIntercept);
+    data.WCenter = AddLevels(data.WCenter, data.RescaleIntercept);
     const auto scaleX = ReadValue<double>(stream), scaleY = ReadValue<double>(stream);
     std::unique_ptr<TDicomDataset> header;
     if (ReadValue<std::uint8_t>(stream))

@@ -8,7 +8,9 @@
 
 #include <QString>
 
+#include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -85,6 +87,14 @@ struct TIsobrData {
     std::uint8_t ImageOptions = 0;
     std::int32_t WWidth2 = 0, WCenter2 = 0;
 };
+
+// Damaged files hold any numbers.
+constexpr std::int32_t AddLevels(std::int64_t a, std::int64_t b)
+{
+    constexpr std::int64_t lowest = std::numeric_limits<std::int32_t>::min(),
+                           highest = std::numeric_limits<std::int32_t>::max();
+    return static_cast<std::int32_t>(std::clamp(a + b, lowest, highest));
+}
 
 struct TPaletteData {
     TPaletteType TypPalette = tpGray;

@@ -64,11 +64,12 @@ bool TIsobr::CreateIsobrBuffer(int width, int height, int bitCount, bool grey16)
 {
     if (width <= 0 || height <= 0 || !IsBitCount(bitCount))
         return false;
-    const std::int64_t size = ScanLineBytes(width, bitCount) * height;
-    if (size > std::numeric_limits<std::int32_t>::max()) // records hold sizes in 32 bits
+    const std::int64_t rowBytes = ScanLineBytes(width, bitCount);
+    if (rowBytes > std::numeric_limits<std::int32_t>::max() / height) // records hold sizes in 32 bits
         return false;
-    TDIB dib{
-        width, height, bitCount, bitCount == 16 && grey16, {}, TByteBuffer(static_cast<std::size_t>(size))};
+    TDIB dib{width,    height,
+             bitCount, bitCount == 16 && grey16,
+             {},       TByteBuffer(static_cast<std::size_t>(rowBytes * height))};
     dib.Colors.resize(static_cast<std::size_t>(GetDIBColorsUsed(bitCount, grey16)));
 
     const std::scoped_lock lock(FLock);
@@ -151,7 +152,7 @@ int TIsobr::GetPixels(int x, int y)
         if (!IsGrey16())
             return 0;
         const int value = StoredValue(pixel, FDicomHeaderData.PixelRepresentation);
-        return RoundTo(FDicomHeaderData.RescaleSlope * value) + FIsobrData.RescaleIntercept;
+        return AddLevels(RoundTo(FDicomHeaderData.RescaleSlope * value), FIsobrData.RescaleIntercept);
     }
     case 24:
     case 32:
@@ -167,9 +168,8 @@ void TIsobr::SetPixels(int x, int y, int value)
     if (!pixel || FDIB.BitCount < 8)
         return;
     if (IsGrey16()) {
-        value -= FIsobrData.RescaleIntercept;
-        if (const double slope = FDicomHeaderData.RescaleSlope; slope > 0)
-            value = RoundTo(value / slope);
+        const double slope = FDicomHeaderData.RescaleSlope;
+        value = RoundTo((double{1} * value - FIsobrData.RescaleIntercept) / (slope > 0 ? slope : 1));
     }
     std::memcpy(pixel, &value, static_cast<std::size_t>(FDIB.BitCount / 8));
     FModified = true;

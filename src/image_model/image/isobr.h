@@ -156,8 +156,11 @@ public:
     void SetWindowCenter(int value) { Change(FIsobrData.WCenter, value); }
     int WindowWidth() const { return FIsobrData.WWidth; }
     void SetWindowWidth(int value); // at least 2
-    int WindowCenter2() const { return FIsobrData.WCenter2 + FIsobrData.RescaleIntercept; }
-    void SetWindowCenter2(int value) { Change(FIsobrData.WCenter2, value - FIsobrData.RescaleIntercept); }
+    int WindowCenter2() const { return AddLevels(FIsobrData.WCenter2, FIsobrData.RescaleIntercept); }
+    void SetWindowCenter2(int value)
+    {
+        Change(FIsobrData.WCenter2, AddLevels(value, -std::int64_t{FIsobrData.RescaleIntercept}));
+    }
     int WindowWidth2() const { return FIsobrData.WWidth2; }
     void SetWindowWidth2(int value);
     int PlotnMax() const { return FIsobrData.Pmax; }

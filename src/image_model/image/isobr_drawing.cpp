@@ -104,7 +104,7 @@ void TIsobr::DrawInColor(const TPixelTarget &target, const TImagingParams &param
     TDrawing drawing(*this, params);
     if (!drawing.Source.Bits)
         return;
-    drawing.Mapping.WindowWidth = std::abs(drawing.Mapping.WindowWidth);
+    drawing.Mapping.WindowWidth = RoundTo(std::abs(double{1} * drawing.Mapping.WindowWidth));
     TImageThreadCalculator &calculator = GlobalImageCalculator();
     DrawImage(drawing.Source, drawing.Mapping, params.ImageSourceRect, target,
               RectFToRect(params.ImageDestRect), calculator);

@@ -51,7 +51,8 @@ IIsobr MakeCanvas(TIsobr &image1, const TIsobr &image2)
 // A value that the first picture does not have, if there is one.
 int BackgroundOf(const TIsobr &image)
 {
-    const int value = image.TipPalette() == tpInvers ? image.PlotnMax() + 1 : image.PlotnMin() - 1;
+    const int value =
+        image.TipPalette() == tpInvers ? AddLevels(image.PlotnMax(), 1) : AddLevels(image.PlotnMin(), -1);
     return image.DicomHeaderData().PixelRepresentation ? std::clamp(value, 0, 65535)
                                                        : std::clamp(value, -32768, 32767);
 }

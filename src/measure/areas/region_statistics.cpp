@@ -87,7 +87,7 @@ int DensityOf(const TIsobr &image, int stored)
 {
     if (!image.IsGrey16())
         return stored;
-    return RoundTo(image.DicomHeaderData().RescaleSlope * stored) + image.RescaleIntercept();
+    return AddLevels(RoundTo(image.DicomHeaderData().RescaleSlope * stored), image.RescaleIntercept());
 }
 
 } // namespace
