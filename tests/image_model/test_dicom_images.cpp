@@ -1,3 +1,4 @@
+#include "dicom/functional_groups.h"
 #include "image_model/image/image_routines.h"
 #include "image_model/image/isobr.h"
 #include "made_dicom.h"
@@ -70,7 +71,7 @@ TEST(DicomImages, WindowComesFromTheFileOrFromThePixels)
     EXPECT_EQ(image.PlotnMax(), 2000);
     EXPECT_EQ(image.WindowWidth(), 4000);
     EXPECT_EQ(image.WindowCenter(), 976); // the middle in modality values
-    EXPECT_EQ(image.DicomHeaderData().SourceWindowLevel, 976);
+    EXPECT_EQ(image.SourceWindow().Center, 976);
 
     attributes.Add(0x0028, 0x1050).SetAsFloat(0, 40);
     attributes.Add(0x0028, 0x1051).SetAsFloat(0, 400);

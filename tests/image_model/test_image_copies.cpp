@@ -1,4 +1,6 @@
+#include "archive/images_file.h"
 #include "dicom/dataset.h"
+#include "dicom/functional_groups.h"
 #include "image_model/image/isobr_list.h"
 #include "image_model/image/palettes.h"
 #include "platform/files/data_stream.h"
@@ -34,6 +36,46 @@ TEST_F(ImageCopies, HaveAllButTheSteps)
     EXPECT_EQ(merged.DicomDataset()->Attributes().getInteger(0x0028, 0x0010), 20);
     EXPECT_EQ(merged.WindowCenter(), -5);
     EXPECT_NE(merged.SOPInstanceUID(), image->SOPInstanceUID());
+}
+
+TEST_F(ImageCopies, KnowTheSourceWindow)
+{
+    const auto file = std::make_shared<TImagesFile>(Folder.filePath("images"));
+    for (const bool stated : {true, false}) {
+        const auto slice = MakeSlice(1); // of the values -1024 to -993
+        if (stated) {
+            slice->Attributes().AddVariant(0x0028, 0x1050, 40);
+            slice->Attributes().AddVariant(0x0028, 0x1051, 400);
+        }
+        const IIsobr image = MakeImage(MakeStudy(5), *slice);
+        image->SetWindowCenter(-5);
+        image->SetWindowWidth(77);
+        TStringStreamKIV record;
+        image->SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        TIsobr archived, local;
+        archived.LoadFromStreamArc(record);
+        local.LoadFromLocalDBStream(file, image->SaveToLocalDBStream(file).Position, {});
+        image->RestorePrimaryImageData();
+        const IIsobr clone = image->CloneIsobr();
+        for (const TIsobr *copy : {image.get(), clone.get(), &archived, &local}) {
+            const TStoredWindow window = copy->SourceWindow();
+            EXPECT_EQ(std::pair(window.Center, window.Width),
+                      stated ? std::pair(40, 400) : std::pair(-1009, 31));
+            EXPECT_EQ(copy->WindowWidth(), 77) << "the user's";
+        }
+    }
+}
+
+TEST_F(ImageCopies, KeepTheirValuesWhenTheirPropertiesCannotBeRead)
+{
+    const auto file = std::make_shared<TImagesFile>(Folder.filePath("images"));
+    const IIsobr image = MakeImage(MakeStudy(5), *MakeSlice(1));
+    image->SetImageProperties("kivImgProp of another kind");
+    TIsobr copy;
+    copy.LoadFromLocalDBStream(file, image->SaveToLocalDBStream(file).Position, {});
+    const TImgRef pixels(copy);
+    EXPECT_EQ(copy.GetPixels(3, 0), 3 - 1024);
 }
 
 // An archive would take a turned copy for the original, and drop it or replace that.

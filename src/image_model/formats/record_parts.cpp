@@ -71,6 +71,7 @@ void TIsobr::TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset)
 {
     const std::scoped_lock lock(FLock);
     FDicomDataSet = std::move(dataset);
+    ReadDicomWindow(FDicomDataSet->Attributes());
     FillHeaderDataFromDicom();
 }
 

@@ -137,7 +137,6 @@ struct TDicomHeaderData {
     QString Contrast;
     bool IsKontrast = false;
     QString InstitutName, ImageComment, ImageLaterality;
-    int SourceWindowWidth = 1, SourceWindowLevel = 0;
     TPhotometricInterpretation PhotometricInterpretation = piUnknown;
 };
 

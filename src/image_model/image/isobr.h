@@ -40,6 +40,7 @@ struct TDisplayMapping;
 struct TImageCanvasPos;
 struct TIsmerLists;
 struct TIsmerPrint;
+struct TStoredWindow;
 template <class T>
 class TIsmerList;
 
@@ -181,6 +182,8 @@ public:
     void SetGammaCorr(std::int8_t value) { Change(FIsobrData.GammaCorr, value); }
     // The window that spans stored values, such as a region's smallest and largest.
     void SetWindowOfRange(int minValue, int maxValue);
+    // The data set's own, or one that spans the density range.
+    TStoredWindow SourceWindow() const;
 
     // The density range and a window from the pixels: from all of them, from the middle of the
     // picture, from the part that shows the lungs in a chest scanner's, ...
@@ -414,6 +417,7 @@ private:
     }
     void ChangeScale(double &scale, double value);
     void SetStoredWindow(std::int64_t width, std::int64_t center);
+    TStoredWindow ModalityWindow(std::int64_t storedWidth, std::int64_t storedCenter) const;
     void SetDensityRange(std::int64_t minValue, std::int64_t maxValue);
     bool HasWholeSamples() const { return BitCount() >= 8 && (BitCount() != 16 || IsGrey16()); }
     void WriteColorTable(const TRGBPalette &palette);

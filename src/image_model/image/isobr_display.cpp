@@ -1,5 +1,6 @@
 #include "image_model/image/isobr.h"
 
+#include "dicom/functional_groups.h"
 #include "image_model/image/palettes.h"
 #include "platform/rounding.h"
 
@@ -23,18 +24,22 @@ void TIsobr::SetWindowOfRange(int minValue, int maxValue)
     SetStoredWindow(high - low, (high + low) / 2);
 }
 
-// A picture of one value has no window of its own.
 void TIsobr::SetStoredWindow(std::int64_t width, std::int64_t center)
 {
     const std::scoped_lock lock(FLock);
-    if (width <= 0) {
-        FIsobrData.WWidth = 2;
-        FIsobrData.WCenter = 1;
-        return;
-    }
+    const TStoredWindow window = ModalityWindow(width, center);
+    FIsobrData.WWidth = window.Width;
+    FIsobrData.WCenter = window.Center;
+}
+
+// A picture of one value has no window of its own.
+TStoredWindow TIsobr::ModalityWindow(std::int64_t width, std::int64_t center) const
+{
+    if (width <= 0)
+        return {1, 2};
     const double slope = FDicomHeaderData.RescaleSlope;
-    FIsobrData.WWidth = std::max(RoundTo(slope * static_cast<double>(width)), 2);
-    FIsobrData.WCenter = RoundTo(slope * static_cast<double>(center) + FIsobrData.RescaleIntercept);
+    return {RoundTo(slope * static_cast<double>(center) + FIsobrData.RescaleIntercept),
+            std::max(RoundTo(slope * static_cast<double>(width)), 2)};
 }
 
 void TIsobr::WriteColorTable(const TRGBPalette &palette)

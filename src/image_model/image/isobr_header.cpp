@@ -137,8 +137,6 @@ void TIsobr::FillHeaderDataFromDicom()
     ApplyVoiLutFromDicom(FIsobrData.WWidth, FIsobrData.WCenter);
     if (FIsobrData.WWidth == 0)
         SetWindowOfRange(FIsobrData.Pmin, FIsobrData.Pmax);
-    FDicomHeaderData.SourceWindowWidth = FIsobrData.WWidth;
-    FDicomHeaderData.SourceWindowLevel = FIsobrData.WCenter;
 
     double scaleX = 0, scaleY = 0;
     FDicomDataSet->GetScaleXY(scaleX, scaleY);
@@ -168,6 +166,19 @@ void TIsobr::ApplyVoiLutFromDicom(int &windowWidth, int &windowCenter)
     windowWidth = table.Entries;
     windowCenter = table.First + table.Entries / 2;
     SetLut(std::move(lut));
+}
+
+TStoredWindow TIsobr::SourceWindow() const
+{
+    const std::scoped_lock lock(FLock);
+    if (!FDicomDataSet)
+        return {FIsobrData.WCenter, FIsobrData.WWidth};
+    if (const TVoiLut table = ReadVoiLut(); !LevelsOf(table.Values).empty())
+        return {table.First + table.Entries / 2, table.Entries};
+    if (const TStoredWindow window = ReadWindowToShow(FDicomDataSet->Attributes()); window.Width != 0)
+        return window;
+    const std::int64_t low = FIsobrData.Pmin, high = FIsobrData.Pmax;
+    return ModalityWindow(high - low, (high + low) / 2);
 }
 
 TLUTData TIsobr::HeaderLut() const

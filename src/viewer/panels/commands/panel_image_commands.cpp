@@ -1,5 +1,6 @@
 #include "viewer/panels/panel_image.h"
 
+#include "dicom/functional_groups.h"
 #include "image_model/geometry/view_area.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
@@ -98,8 +99,8 @@ void TPanelImage::RestoreWindowWidthLevel()
         [](TIsobrListPanelItem &item, TPanelImage &panel) {
             if (item.Isobr->Empty() || !item.Isobr->DicomDataset())
                 return;
-            const TDicomHeaderData &header = item.Isobr->DicomHeaderData();
-            SetWindow(item, header.SourceWindowWidth, header.SourceWindowLevel);
+            const TStoredWindow source = item.Isobr->SourceWindow();
+            SetWindow(item, source.Width, source.Center);
             ImagesPanelList().UpdateImageView(&panel, item.Isobr);
         },
         WholeVolume);
