@@ -3,24 +3,31 @@
 #include "foundation/dialog_layout.h"
 #include "platform/errors.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QLabel>
+
+#include <algorithm>
+#include <limits>
 
 namespace {
 
 constexpr int WidthInLetters = 70;
-constexpr int ShownAfter = 700; // milliseconds
+constexpr qint64 LongWork = 700, Judged = 50; // milliseconds
 constexpr std::chrono::milliseconds WaitShownAfter{300};
 
 } // namespace
 
 TWorkProgress::TWorkProgress(const QString &title, int count)
-    : FDialog({}, "Прервать", 0, count, nullptr, Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint)
+    : FDialog({}, "Прервать", 0, count, nullptr, Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint),
+      FModalBefore(QApplication::activeModalWidget())
 {
+    FStarted.start();
     AttachToActiveWindow(FDialog);
     FDialog.setWindowTitle(title);
     FDialog.setWindowModality(Qt::ApplicationModal);
-    FDialog.setMinimumDuration(ShownAfter);
+    // Its own timer would show it while a question waits, which it then blocks.
+    FDialog.setMinimumDuration(std::numeric_limits<int>::max());
+    FDialog.setAutoReset(false);
     auto *const subject = new QLabel;
     subject->setTextFormat(Qt::PlainText);
     FDialog.setLabel(subject);
@@ -33,10 +40,29 @@ void TWorkProgress::SetSubject(const QString &subject)
     FDialog.setLabelText(font.elidedText(subject, Qt::ElideMiddle, FDialog.width() - 4 * font.height()));
 }
 
+bool TWorkProgress::IsLong() const
+{
+    const qint64 elapsed = FStarted.elapsed();
+    const qint64 expected = elapsed * FDialog.maximum() / std::max(FDone, 1);
+    return elapsed >= LongWork || (elapsed >= Judged && expected >= LongWork);
+}
+
+// Lets the window live. No events before it is there to keep the user from starting something else.
+void TWorkProgress::Show()
+{
+    const QWidget *const modal = QApplication::activeModalWidget();
+    if (!modal || modal == FModalBefore)
+        FDialog.show();
+    QCoreApplication::processEvents();
+}
+
 bool TWorkProgress::Step(const QString &subject)
 {
     SetSubject(subject);
-    FDialog.setValue(FDone++); // lets the window live
+    FDialog.setValue(FDone);
+    if (FDialog.isVisible() || IsLong())
+        Show();
+    ++FDone;
     return !FDialog.wasCanceled();
 }
 
@@ -49,8 +75,7 @@ void TWorkProgress::StepOrCancel(const QString &subject)
 void TWorkProgress::WaitOrCancel(const QString &subject)
 {
     SetSubject(subject);
-    FDialog.show();
-    QCoreApplication::processEvents();
+    Show();
     if (FDialog.wasCanceled())
         throw ECancelled("");
 }

@@ -2,12 +2,14 @@
 
 #include "platform/retry_pause.h"
 
+#include <QElapsedTimer>
+#include <QPointer>
 #include <QProgressDialog>
 
 #include <optional>
 
 // Long work of the main thread: what it is at, how far it has come, and a button that stops it.
-// It shows itself only when the work takes its time.
+// It shows itself only when the work takes its time, and never over a question that the work asks.
 class TWorkProgress {
 public:
     TWorkProgress(const QString &title, int count);
@@ -20,8 +22,12 @@ public:
 
 private:
     void SetSubject(const QString &subject);
+    bool IsLong() const;
+    void Show();
 
     QProgressDialog FDialog;
+    const QPointer<QWidget> FModalBefore; // the work was started there
+    QElapsedTimer FStarted;
     int FDone = 0;
 };
 

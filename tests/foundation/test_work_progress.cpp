@@ -1,0 +1,56 @@
+#include "foundation/work_progress.h"
+
+#include "foundation/message_dialog.h"
+#include "support/dialog_answers.h"
+
+#include <QThread>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+QWidget *ShownProgress()
+{
+    return dynamic_cast<QProgressDialog *>(QApplication::activeModalWidget());
+}
+
+} // namespace
+
+TEST(WorkProgress, NeverCoversAQuestion)
+{
+    TWorkProgress progress("Импорт", 2);
+    ASSERT_TRUE(progress.Step("a"));
+    const QWidget *top = nullptr;
+    QTimer::singleShot(800, qApp, [&top] {
+        top = QApplication::activeModalWidget();
+        for (QWidget *const window : QApplication::topLevelWidgets())
+            if (auto *const question = dynamic_cast<TMessageForm *>(window))
+                question->done(mrYes);
+    });
+    const auto question = CreateMessageDlgForm("Продолжить?", mtError, {mbYes, mbCancel});
+    EXPECT_EQ(question->ShowModal(), mrYes);
+    EXPECT_EQ(top, question.get());
+
+    question->setModal(true);
+    question->show(); // as a notice that waits for nobody
+    EXPECT_TRUE(progress.Step("b"));
+    EXPECT_EQ(QApplication::activeModalWidget(), question.get());
+    question->hide();
+    EXPECT_TRUE(progress.Step("c"));
+    ASSERT_TRUE(ShownProgress());
+    ShownProgress()->findChild<QPushButton *>()->click();
+    EXPECT_FALSE(progress.Step("d"));
+}
+
+TEST(WorkProgress, ShowsItselfOverTheDialogThatStartedTheWork)
+{
+    QDialog dialog;
+    dialog.setModal(true);
+    dialog.show();
+    TWorkProgress progress("Импорт", 1000);
+    EXPECT_TRUE(progress.Step("a"));
+    EXPECT_FALSE(ShownProgress()) << "short work";
+    QThread::msleep(60);
+    EXPECT_TRUE(progress.Step("b"));
+    EXPECT_TRUE(ShownProgress());
+}
