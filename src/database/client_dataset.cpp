@@ -9,7 +9,11 @@
 
 TkivClientDataSet::TkivClientDataSet(QString name) : FName(std::move(name)) {}
 
-TkivClientDataSet::~TkivClientDataSet() = default;
+TkivClientDataSet::~TkivClientDataSet()
+{
+    for (IDataSetObserver *observer : std::exchange(FObservers, {}))
+        observer->DataSetGone();
+}
 
 TField &TkivClientDataSet::AddField(TFieldDef def)
 {

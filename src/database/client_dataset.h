@@ -37,6 +37,7 @@ class IDataSetObserver {
 public:
     virtual ~IDataSetObserver() = default;
     virtual void DataSetChanged(TDataSetChange change) = 0; // must not throw
+    virtual void DataSetGone() = 0;                         // the observer forgets it; must not throw
 };
 
 // A table in memory with a current row. Rows are read through the fields:

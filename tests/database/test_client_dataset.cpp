@@ -296,6 +296,7 @@ TEST_F(ClientDataSet, FrozenControlsHearOnce)
     struct TObserver : IDataSetObserver {
         std::vector<TDataSetChange> Changes;
         void DataSetChanged(TDataSetChange change) override { Changes.push_back(change); }
+        void DataSetGone() override {}
     } observer;
     Table.Fill({{1, "a", 1}, {2, "b", 2}});
     Table.AddObserver(&observer);

@@ -100,6 +100,24 @@ TEST_F(DBGrid, TitleClicksSortTheDatasetItself)
     EXPECT_EQ(Order(), "2413");
 }
 
+TEST_F(DBGrid, OutlivesItsDataset)
+{
+    {
+        TkivClientDataSet other;
+        other.AddField({"ID", ftInteger});
+        other.CreateDataSet();
+        other.Append();
+        other.FieldByName("ID").SetValue(7);
+        other.Post();
+        Grid.SetDataSet(&other);
+        EXPECT_EQ(Grid.model()->index(0, 0).data(), "7");
+        Grid.edit(Grid.model()->index(0, 0));
+    }
+    EXPECT_FALSE(Grid.DataSet());
+    EXPECT_EQ(Grid.model()->rowCount(), 0);
+    Grid.grab();
+}
+
 TEST_F(DBGrid, CurrentRowIsTheDatasets)
 {
     Click(2, 1);

@@ -31,7 +31,7 @@ struct TBooleanStrings {
 
 // The table of every list window. It shows a dataset in the dataset's own order, and
 // its current row is the dataset's: a click on a title sorts the dataset itself.
-// The dataset must live longer, or be taken away by SetDataSet(nullptr).
+// Without a dataset, or when that has gone, it is empty.
 class ThxDBGrid : public QTableView, private IDataSetObserver {
 public:
     explicit ThxDBGrid(QWidget *parent = nullptr);
@@ -105,6 +105,7 @@ protected:
 
 private:
     void DataSetChanged(TDataSetChange change) override;
+    void DataSetGone() override { SetDataSet(nullptr); }
     void ShowColumns();
     void TakeColumnsOfDataSet();
     int DefaultWidth(const TGridColumn &column) const;
