@@ -48,13 +48,6 @@ void RunCall(const TCallPtr &call)
         call->Done.set_value();
 }
 
-TCallPtr TakeCall()
-{
-    TCallPtr call = std::move(Queue.front());
-    Queue.pop_front();
-    return call;
-}
-
 void ServeFromEventLoop();
 
 // One event a call, so that input events get their turn between two calls.
@@ -66,17 +59,24 @@ void PostEventForQueue()
     QMetaObject::invokeMethod(QCoreApplication::instance(), ServeFromEventLoop, Qt::QueuedConnection);
 }
 
+// Leaves the others to the event loop of a dialog that the call may open.
+TCallPtr TakeCall()
+{
+    TCallPtr call = std::move(Queue.front());
+    Queue.pop_front();
+    PostEventForQueue();
+    return call;
+}
+
 void ServeFromEventLoop()
 {
     std::unique_lock lock(QueueLock);
     EventPosted = false;
-    if (!UnderWay.empty() || Queue.empty())
-        return; // the call under way looks after the queue when it ends
+    if (Queue.empty())
+        return;
     const TCallPtr call = TakeCall();
     lock.unlock();
     RunCall(call);
-    lock.lock();
-    PostEventForQueue();
 }
 
 void AbandonCallsOf(std::thread::id thread)
@@ -134,7 +134,6 @@ void ServeMainThreadUntil(const std::function<bool()> &done, std::thread::id thr
         RunCall(call);
         lock.lock();
     }
-    PostEventForQueue();
 }
 
 void WakeMainThread()

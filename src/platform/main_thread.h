@@ -4,8 +4,8 @@
 #include <thread>
 
 // Windows live on the main thread. Other threads hand it their calls; it runs
-// them one at a time in their order, from its event loop or while it waits for a
-// thread in ServeMainThreadUntil. A call that opens a dialog holds up the others.
+// them in their order, from its event loop or while it waits for a thread in
+// ServeMainThreadUntil. While a call has a dialog open, the others go on.
 
 bool IsMainThread();
 

@@ -8,6 +8,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QTest>
 
 #include <gtest/gtest.h>
 
@@ -21,7 +22,7 @@ void Press(QWidget &widget, int key, Qt::KeyboardModifiers modifiers = Qt::NoMod
 
 class TAskingThread : public ThxThreadMessageDlg {
 public:
-    int Answer = -1;
+    std::atomic<int> Answer = -1;
 
 private:
     void Execute() override { Answer = hxMessageDlg("Продолжить?", mtError, {mbYes, mbCancel}); }
@@ -118,6 +119,21 @@ TEST(ThreadMessageDialog, AnswerArrivesWhileTheMainThreadWaitsForTheWorker)
     WhenAsked([](QWidget &dialog) { Click(dialog, "Yes"); });
     thread->WaitFor();
     EXPECT_EQ(thread->Answer, mrYes);
+}
+
+TEST(ThreadMessageDialog, OthersAskAndEndWhileAQuestionIsOpen)
+{
+    const auto first = std::make_shared<TAskingThread>(), second = std::make_shared<TAskingThread>();
+    first->Start();
+    WhenAsked([&](QWidget &open) {
+        second->Start();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return QApplication::activeModalWidget() != &open; }));
+        Click(*QApplication::activeModalWidget(), "Yes");
+        ASSERT_TRUE(QTest::qWaitFor([&] { return second->Answer == mrYes; }));
+        Click(open, "Cancel");
+    });
+    first->WaitFor();
+    EXPECT_EQ(first->Answer, mrCancel);
 }
 
 TEST(ThreadMessageDialog, AnOwnerThatClosesUnderTheQuestionEndsIt)

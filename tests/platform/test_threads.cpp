@@ -44,7 +44,7 @@ TEST(Threads, WaitForServesTheCallsOfEveryWorker)
     EXPECT_EQ(calls, 2000);
 }
 
-TEST(Threads, EventLoopServesCallsOneAtATimeInOrder)
+TEST(Threads, ADialogHoldsUpOnlyTheThreadThatOpenedIt)
 {
     QEventLoop loop;
     std::string order;
@@ -65,7 +65,7 @@ TEST(Threads, EventLoopServesCallsOneAtATimeInOrder)
     loop.exec();
     first->WaitFor();
     second->WaitFor();
-    EXPECT_EQ(order, "abc");
+    EXPECT_EQ(order, "acb");
 }
 
 TEST(Threads, ErrorsCrossThreadsAndEndAtTheTop)
