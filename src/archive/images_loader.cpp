@@ -176,10 +176,11 @@ void TImagesLoader::LoadFromImageDB(const IProtocolItem &study, const TStudyLoad
     databases.LoadProtocolImages({data});
     study->LocalDB().PrepareForLoadImages(true);
     bool loaded = false;
+    QString error;
     DoAndFinish(
         [&] {
-            LoadStoredImages(study, databases.ImageList());
-            loaded = FComplete;
+            error = LoadStoredImages(study, databases.ImageList());
+            loaded = FComplete && error.isEmpty();
         },
         [&] {
             try {
@@ -189,11 +190,14 @@ void TImagesLoader::LoadFromImageDB(const IProtocolItem &study, const TStudyLoad
                 // The images are there; only the next opening has to read them anew.
             }
         });
+    if (!error.isEmpty()) // told when others can have the study: the user may be away
+        FOwner.ShowLoadError(error);
 }
 
 // The volumes are read on this thread, one image after another, while others unpack them.
-void TImagesLoader::LoadStoredImages(const IProtocolItem &study, TImageLoadList &stored)
+QString TImagesLoader::LoadStoredImages(const IProtocolItem &study, TImageLoadList &stored)
 {
+    QString error;
     DoAndFinish(
         [&] {
             FOwner.StudyStarted(study, stored.ImageCount());
@@ -207,7 +211,7 @@ void TImagesLoader::LoadStoredImages(const IProtocolItem &study, TImageLoadList 
                 try {
                     image = ahead.front().Image.get();
                 } catch (const std::exception &) {
-                    ShowDBLoadError(CurrentExceptionText());
+                    error = CurrentExceptionText();
                     return;
                 }
                 TakeImage(study, image, ahead.front().Stored->RetrieveData());
@@ -215,6 +219,7 @@ void TImagesLoader::LoadStoredImages(const IProtocolItem &study, TImageLoadList 
             }
         },
         [&] { FOwner.StudyLoaded(study); });
+    return error;
 }
 
 void TImagesLoader::TakeImage(const IProtocolItem &study, const IIsobr &image, const TRetrieveImageData &data)

@@ -38,7 +38,8 @@ private:
     void LoadFromImageDB(const std::shared_ptr<TProtocolItem> &study, const TStudyLoadDBData &data,
                          const QString &imagePropertiesDBName);
     void LoadLocalImages(const std::shared_ptr<TProtocolItem> &study, int imageCount);
-    void LoadStoredImages(const std::shared_ptr<TProtocolItem> &study, TImageLoadList &stored);
+    // What ended it early, if anything did.
+    QString LoadStoredImages(const std::shared_ptr<TProtocolItem> &study, TImageLoadList &stored);
     void TakeImage(const std::shared_ptr<TProtocolItem> &study, const std::shared_ptr<TIsobr> &image,
                    const TRetrieveImageData &data);
 

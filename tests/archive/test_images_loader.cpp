@@ -148,7 +148,7 @@ TEST_F(ImagesLoader, WhatIsNotCompleteIsReadAnewTheNextTime)
     Ask(Host, "delete from DISK_IMG where NUMBERPP = 3");
     Ask(Volume, "update IMAGES set IMAGE = 'damaged' where IMAGE_NUMBER = 2");
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(Load(), "study:3 1 error loaded");
+        EXPECT_EQ(Load(), "study:3 1 loaded error");
     EXPECT_TRUE(Errors.back().startsWith("Изображение № 2/2 (Иванов")) << Errors.back().toStdString();
     Ask(Volume, "delete from IMAGES where IMAGE_NUMBER = 2");
     Ask(Properties, "drop table IMAGE_DELETED");
