@@ -4,20 +4,20 @@
 #include "image_model/formats/dicom_text_record.h"
 #include "image_model/image/study_item.h"
 #include "platform/files/byte_stream.h"
+#include "platform/main_thread.h"
 
 #include <QFile>
-#include <QScopeGuard>
 
 namespace {
 
-// Runs with the image's lock held: what the user changes afterwards counts as not saved.
+// Where the user draws: what is changed afterwards counts as not saved.
 template <class TWork>
 void TakeUnmodified(TIsobr &image, TWork &&work)
 {
-    image.Lock();
-    const auto unlock = qScopeGuard([&image] { image.UnLock(); });
-    work();
-    image.SetModified(false);
+    RunOnMainThread([&] {
+        work();
+        image.SetModified(false);
+    });
 }
 
 template <class TWork>
@@ -147,13 +147,16 @@ void TImageSaver::WriteToVolume()
                        TFileMode::Create);
     QFile::remove(record.FileName()); // nothing of it shall be left, however this ends
     TImageSaveDBParams params;
+    std::string head;
     TakeUnmodified(image, [&] {
         const TIsobrDataID id = image.DataID();
         params = {id.NumberSerii, id.NumberIsobr, image.IsKino(), id.DateTime, id.Marker};
         if (FDicomArchive)
             FProgress.Header = CopyHeader(image);
-        image.SaveImageToArhiveStream(record);
+        head = image.GetArchiveHead();
+        FProgress.LocalProperties = image.GetImagePropertiesLocalDB();
     });
+    image.SaveImageToArhiveStream(record, head);
     FProgress.Stored = FVolumes.SaveImageToDatabase(
         FStudy->Study()->GetProtocolIDStr(), params, record,
         [this](const TVolumeImage &stored) { TellHostOfVolumes(stored.Volumes); });
@@ -192,7 +195,8 @@ void TImageSaver::FileLocally()
     image.SetIsSavedBD(true);
     FProgress.Known = true;
     try {
-        FStudy->Study()->LocalDB().SaveImageToLocalDBFromTempDB(image, FProgress.OldID);
+        FStudy->Study()->LocalDB().SaveImageToLocalDBFromTempDB(image, FProgress.OldID,
+                                                                FProgress.LocalProperties);
     } catch (...) {
         FStudy->LocalDBIsNotCurrent();
         throw;

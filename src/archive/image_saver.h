@@ -58,6 +58,7 @@ private:
         IIsobr Image;
         TIsobrDBID OldID{};
         std::unique_ptr<TDicomDataset> Header{}; // for the archive
+        std::string LocalProperties{};
         std::optional<TVolumeImage> Stored{};
         bool InArchive = false, Known = false; // Known: the image has its new identity
         bool ReplaceOthers = false;

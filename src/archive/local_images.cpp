@@ -204,14 +204,13 @@ void TldbProtocolImages::FinishSaveImages(TDateTime dateUpdates)
 void TldbProtocolImages::SaveImage(TIsobr &image, TldbImageState state, const std::string &properties)
 {
     const std::scoped_lock lock(FCriticalSection);
-    AddImage(image, FImagesData, state, properties);
+    AddImage(image, image.SaveToLocalDBStream(FImagesData), state, properties);
 }
 
-void TldbProtocolImages::AddImage(TIsobr &image, const std::shared_ptr<TImagesFile> &file,
-                                  TldbImageState state, const std::string &properties)
+void TldbProtocolImages::AddImage(const TIsobr &image, const TLocalRecordPlace &place, TldbImageState state,
+                                  const std::string &properties)
 {
     TldbImageData entry;
-    const TLocalRecordPlace place = image.SaveToLocalDBStream(file);
     entry.ImageDataStartPos = place.Position;
     entry.ImageDataSize = place.Size;
     const IProtocolItem study = image.Protocol();
@@ -336,16 +335,17 @@ void TldbProtocolImages::SaveImageTemp(TIsobr &image)
     static std::atomic<int> lastID = 0;
     const std::scoped_lock lock(FCriticalSection);
     image.SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer1(++lastID, -getpid()));
-    AddImage(image, TempFile(), isImportedTemporary, {});
+    AddImage(image, image.SaveToLocalDBStream(TempFile()), isImportedTemporary, {});
 }
 
-void TldbProtocolImages::SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsobrDBID &oldID)
+void TldbProtocolImages::SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsobrDBID &oldID,
+                                                      const std::string &propertiesLocalDB)
 {
     ChangeImages([&] {
         if (image.IsKino())
             image.MoveKinoFile(GetImageKinoFileName(image.IsobrDBID()));
         image.SetImageProcessing({}); // the saved pixels are already turned and cut
-        AddImage(image, FImagesData, isSavedToServer, {});
+        AddImage(image, image.SaveToLocalDBStream(FImagesData, propertiesLocalDB), isSavedToServer, {});
         FImages.DeleteImage(oldID.GetIDStr());
     });
 }

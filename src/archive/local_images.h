@@ -55,7 +55,8 @@ public:
     // Images that were made or imported here wait in a temporary file, under a temporary
     // identity, until they are saved to a server.
     void SaveImageTemp(TIsobr &image);
-    void SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsobrDBID &oldID);
+    void SaveImageToLocalDBFromTempDB(TIsobr &image, const TIsobrDBID &oldID,
+                                      const std::string &propertiesLocalDB);
     std::shared_ptr<TPixelStore> PixelsTempStore();
 
     // These save the index at once; for many images lock the database around them.
@@ -76,7 +77,7 @@ private:
     // Locks the folder, unless this object has it already, and saves the change.
     void ChangeImages(const std::function<void()> &change);
     void EmptyDatabase();
-    void AddImage(TIsobr &image, const std::shared_ptr<TImagesFile> &file, TldbImageState state,
+    void AddImage(const TIsobr &image, const TLocalRecordPlace &place, TldbImageState state,
                   const std::string &properties);
     void LoadImageFromEntry(TIsobr &image, const TldbImageData &entry);
     void WriteProtocolRecord(TDateTime updated, TDateTime lastUse) const;

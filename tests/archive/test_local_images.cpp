@@ -160,7 +160,7 @@ TEST_F(LocalImages, ChangesInTwoWindowsAreAllKept)
     two->LocalDB().SaveImageTemp(*imported);
     const TIsobrDBID waiting = imported->IsobrDBID();
     imported->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(9, 1));
-    two->LocalDB().SaveImageToLocalDBFromTempDB(*imported, waiting);
+    two->LocalDB().SaveImageToLocalDBFromTempDB(*imported, waiting, imported->GetImagePropertiesLocalDB());
     one->LocalDB().DeleteImage(*images[2]);
     images[1]->SetMarker("Метка");
     two->LocalDB().UpdateImageProps(images[1]->IsobrDBID(), images[1]->ImageProperties());

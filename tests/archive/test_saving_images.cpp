@@ -2,6 +2,9 @@
 #include "archive/delete_images.h"
 #include "archive/save_images_thread.h"
 #include "archive/saving_databases.h"
+#include "measure/measuring_tools/distance_line.h"
+#include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/regions/ismer_lists.h"
 #include "platform/window_hub.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"
@@ -191,6 +194,52 @@ TEST_F(SavingImages, ChangedImagesKeepTheirPixelsWhereTheyAre)
     EXPECT_EQ(Ask(Properties, "select IMAGE_ID, PROTOCOL_ID from IMAGE_PROP"), "1.1 1.15.17");
     EXPECT_EQ(Rows(), "1 1 1");
     EXPECT_EQ(Ask(Next, "select count(*) from IMAGES"), "0");
+}
+
+TEST_F(SavingImages, UserGoesOnMeasuringMeanwhile)
+{
+    const IProtocolItem study = StudyOf(5);
+    std::vector<IIsobr> images;
+    for (int i = 1; i <= 10; ++i)
+        images.push_back(NewImage(study, i));
+    const auto measure = [&] {
+        for (const IIsobr &image : images) {
+            image->MeasuringToolList().Clear();
+            while (image->IsmerLineList().Count() > 0)
+                image->IsmerLineList().Delete(0);
+            for (int i = 0; i < 20; ++i) {
+                image->MeasuringToolList().Add(std::make_unique<ThxMeasuringLine>());
+                image->AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{1, 1}, TPoint{i, 5}, 1));
+            }
+        }
+    };
+    for (const char *what : {"new images", "their changes"}) {
+        SCOPED_TRACE(what);
+        bool ended = false;
+        const auto thread =
+            std::make_shared<TSaveImageDBThread>(images, TSaveImagesDatabases{Host.FileName(), {}});
+        thread->OnImage = [] {};
+        thread->OnFinished = [&](bool allSaved) { ended = AllSaved = allSaved; };
+        measure();
+        thread->Start();
+        while (!ended && !thread->Terminated()) {
+            measure();
+            QCoreApplication::processEvents();
+        }
+        thread->WaitFor();
+        EXPECT_TRUE(AllSaved);
+    }
+    EXPECT_TRUE(std::ranges::all_of(images, &TIsobr::Modified)) << "what came after the save is not stored";
+
+    const IProtocolItem reopened = StudyOf(5);
+    int count = 0;
+    ASSERT_TRUE(reopened->LocalDB().StartLoadImages({{-1, 5, 7, ptDiagnost}, {}}, count));
+    EXPECT_EQ(count, 10);
+    for (TIsobr image; reopened->LocalDB().LoadNextImage(image);) {
+        EXPECT_EQ(image.MeasuringToolList().Count(), 20);
+        EXPECT_EQ(image.IsmerLineList().Count(), 20);
+    }
+    reopened->LocalDB().FinishLoadImages();
 }
 
 // Whatever fails: after Cancel the image is nowhere, after another try it is there once.

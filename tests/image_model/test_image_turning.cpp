@@ -289,7 +289,7 @@ TEST_F(ImageTurning, StepsAreRecordedDoneAgainAndTakenBack)
     const TRows saved = RowsOf(*image);
     const TIsobrDBID temporary = image->IsobrDBID();
     image->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(5, 1));
-    study->LocalDB().SaveImageToLocalDBFromTempDB(*image, temporary);
+    study->LocalDB().SaveImageToLocalDBFromTempDB(*image, temporary, image->GetImagePropertiesLocalDB());
     EXPECT_TRUE(image->ImageProcessing().empty());
     image->MirrorX(mrX);
     image->RestorePrimaryImageData();

@@ -52,6 +52,21 @@ void TIsobr::SaveImageToArhiveFile(const QString &fileName)
 void TIsobr::SaveImageToArhiveStream(TByteStream &stream)
 {
     const std::scoped_lock lock(FLock);
+    SaveImageToArhiveStream(stream, GetArchiveHead());
+}
+
+std::string TIsobr::GetArchiveHead()
+{
+    const std::scoped_lock lock(FLock);
+    TStringStreamKIV head;
+    if (!Empty())
+        WriteArchiveHead(head);
+    return head.DataString();
+}
+
+void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const std::string &head)
+{
+    const std::scoped_lock lock(FLock);
     if (Empty()) {
         WriteRecordWithoutPicture(stream);
         return;
@@ -68,7 +83,7 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream)
     if (header.PackKind == apkKino)
         header.KinoPack = FDIB.BitCount == 24 ? akpJpeg : akpZlib;
     WriteValue<TArchiveHeader>(stream, header);
-    WriteArchiveHead(stream);
+    stream.Write(head.data(), head.size());
 
     if (header.PackKind == apkAVI) {
         TFileStream film(FKinoFileName, TFileMode::OpenRead);

@@ -36,13 +36,20 @@ void ReadNumbers(TByteStream &stream, TIsobrDataID &id)
 TLocalRecordPlace TIsobr::SaveToLocalDBStream(const std::shared_ptr<TImagesFile> &file)
 {
     const std::scoped_lock lock(FLock);
+    return SaveToLocalDBStream(file, Empty() ? std::string() : GetImagePropertiesLocalDB());
+}
+
+TLocalRecordPlace TIsobr::SaveToLocalDBStream(const std::shared_ptr<TImagesFile> &file,
+                                              const std::string &propertiesLocalDB)
+{
+    const std::scoped_lock lock(FLock);
     TMemoryStream head;
     if (Empty()) {
         WriteRecordWithoutPicture(head);
         WriteNumbers(head, FIsobrDataID);
         FIsobrDBID.SaveToStream(head);
     } else {
-        WriteLocalRecord(head);
+        WriteLocalRecord(head, propertiesLocalDB);
     }
     const bool hasPixels = !Empty() && !FIsKino;
     const TImgRef pixels(*this);
@@ -59,13 +66,13 @@ TLocalRecordPlace TIsobr::SaveToLocalDBStream(const std::shared_ptr<TImagesFile>
     return place;
 }
 
-void TIsobr::WriteLocalRecord(TByteStream &stream)
+void TIsobr::WriteLocalRecord(TByteStream &stream, const std::string &properties)
 {
     WriteValue<std::int32_t>(stream, BitmapHeaderSize());
     WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(SizeIsobr()));
     WriteBitmapHeader(stream, FTomoSyntesis ? TomoSyntesisPlanes : 0);
     WriteNumbers(stream, FIsobrDataID);
-    StreamWriteAnsiStr(stream, GetImagePropertiesLocalDB());
+    StreamWriteAnsiStr(stream, properties);
     StreamWriteAnsiStr(stream, RecordHeaderText());
     WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));
     stream.Write(FLut.data(), FLut.size());

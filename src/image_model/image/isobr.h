@@ -366,6 +366,10 @@ public:
     // written; an unknown one leaves the image empty. What is damaged or cut off raises. Numbers,
     // study and series are not in the record and stay.
     void SaveImageToArhiveStream(TByteStream &stream);
+    // For other threads than the main one, which alone may read what the user is drawing: it takes
+    // the head, all that stands before the pixels.
+    std::string GetArchiveHead();
+    void SaveImageToArhiveStream(TByteStream &stream, const std::string &head);
     void SaveImageToArhiveFile(const QString &fileName);
     void LoadFromStreamArc(TByteStream &stream, bool loadDicomHeaderOnly = false);
     void LoadFromBufferArhiv(TByteSpan data);
@@ -375,6 +379,8 @@ public:
     // The whole image as the study's local database keeps it. Afterwards its pixels are read
     // back from there.
     TLocalRecordPlace SaveToLocalDBStream(const std::shared_ptr<TImagesFile> &file);
+    TLocalRecordPlace SaveToLocalDBStream(const std::shared_ptr<TImagesFile> &file,
+                                          const std::string &propertiesLocalDB);
     void LoadFromLocalDBStream(const std::shared_ptr<TImagesFile> &file, std::int64_t position,
                                const QString &kinoFileName);
 
@@ -464,7 +470,7 @@ private:
     void CreateDicomBuffer(int width, int height, int bitCount);
 
     std::int64_t PixelSlotSize() const; // in files: room for the image turned by 90 degrees as well
-    void WriteLocalRecord(TByteStream &stream);
+    void WriteLocalRecord(TByteStream &stream, const std::string &properties);
     void WriteRecordWithoutPicture(TByteStream &stream);
     void ReadLocalRecord(TByteStream &stream, const QString &kinoFileName);
     bool ReadRecordWithoutPicture(TByteStream &stream);
