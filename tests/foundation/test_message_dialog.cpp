@@ -126,10 +126,14 @@ TEST(ThreadMessageDialog, OthersAskAndEndWhileAQuestionIsOpen)
     const auto first = std::make_shared<TAskingThread>(), second = std::make_shared<TAskingThread>();
     first->Start();
     WhenAsked([&](QWidget &open) {
+        QTimer poll;
+        QObject::connect(&poll, &QTimer::timeout, &open, [&] {
+            if (QWidget *const later = QApplication::activeModalWidget(); later != &open)
+                Click(*later, "Yes");
+        });
+        poll.start(1);
         second->Start();
-        ASSERT_TRUE(QTest::qWaitFor([&] { return QApplication::activeModalWidget() != &open; }));
-        Click(*QApplication::activeModalWidget(), "Yes");
-        ASSERT_TRUE(QTest::qWaitFor([&] { return second->Answer == mrYes; }));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return second->Answer == mrYes; }));
         Click(open, "Cancel");
     });
     first->WaitFor();

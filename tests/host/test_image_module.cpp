@@ -182,9 +182,11 @@ TEST_F(ImageModule, EndsWithItsHostWhenNobodyRefuses)
 {
     bool ended = false;
     QPointer<QWidget> viewer;
+    THostWindow hostWindow;
     QTimer::singleShot(0, qApp, [&] {
         const auto end = qScopeGuard([] {
-            HasFatalFailure() ? QCoreApplication::exit() : QCoreApplication::quit(); // exit asks nobody
+            if (HasFatalFailure())
+                QCoreApplication::exit(); // asks nobody
         });
         QObject::connect(qApp, &QCoreApplication::aboutToQuit, [&] { ended = true; });
         const auto quits = [&] {
@@ -192,7 +194,6 @@ TEST_F(ImageModule, EndsWithItsHostWhenNobodyRefuses)
             QTest::qWait(50);
             return ended;
         };
-        THostWindow hostWindow;
         hostWindow.Refuses = true;
         hostWindow.show();
         EXPECT_FALSE(quits()) << "a window of the host refused";
@@ -224,10 +225,18 @@ TEST_F(ImageModule, EndsWithItsHostWhenNobodyRefuses)
                   "1.5.7 1 1");
         EXPECT_EQ(Host->Database.RunSQL("select NUMBERDISKISOBR from PROTOCOL;"), "1");
         EXPECT_EQ(Objects, 1);
+
+        ImportPicture(*viewer);
+        hostWindow.show();
+        WhenAsked([](QWidget &dialog) { Click(dialog, "Yes"); });
+        hostWindow.close();
     });
-    QCoreApplication::exec();
+    constexpr int stuck = 1;
+    QTimer::singleShot(60000, qApp, [] { QCoreApplication::exit(stuck); });
+    EXPECT_EQ(QCoreApplication::exec(), 0) << "the host has no window, and goes on";
     Module = nullptr;
     EXPECT_TRUE(ended);
+    EXPECT_EQ(Volume->RunSQL("select count(*) from IMAGES;"), "2");
     EXPECT_EQ(Objects, 0);
     EXPECT_FALSE(viewer);
     EXPECT_EQ(Host.use_count(), 1);

@@ -13,9 +13,11 @@
 #include "platform/main_thread.h"
 #include "viewer/capture/capture_libraries.h"
 
-#include <QCoreApplication>
 #include <QFileInfo>
+#include <QGuiApplication>
+#include <QWindow>
 
+#include <algorithm>
 #include <mutex>
 
 namespace {
@@ -31,6 +33,23 @@ void DeleteImagesOf(const TProtocolLoadDB_ID &protocol, TIBDatabase &host, const
     } catch (const ECancelled &) { // the host must not take them for deleted
         throw std::runtime_error("Удаление прервано. Изображения исследования остались в базе данных.");
     }
+}
+
+// A host ends with its last window, which is none of the module's; but these may keep it running, to
+// ask or to save. Then it ends with them.
+bool LastWindowClosed = false;
+
+void WatchLastWindow()
+{
+    [[maybe_unused]] static const auto watch =
+        QObject::connect(qApp, &QGuiApplication::lastWindowClosed, qApp, [] { LastWindowClosed = true; });
+}
+
+void EndWithoutWindows()
+{
+    if (LastWindowClosed && QGuiApplication::quitOnLastWindowClosed()
+        && std::ranges::none_of(QGuiApplication::topLevelWindows(), &QWindow::isVisible))
+        QCoreApplication::quit();
 }
 
 } // namespace
@@ -239,6 +258,10 @@ void TdtmAnalisIMG::AddWindow(QObject *window) const
 {
     std::erase_if(FWindows, [](const QPointer<QObject> &deleted) { return deleted.isNull(); });
     FWindows.emplace_back(window);
+    if (HasHost()) {
+        WatchLastWindow();
+        QObject::connect(window, &QObject::destroyed, qApp, EndWithoutWindows);
+    }
 }
 
 void TdtmAnalisIMG::DeleteWindows()

@@ -20,6 +20,7 @@ TfrmSaveDBProgress::TfrmSaveDBProgress(std::vector<IIsobr> images, const TSaveIm
 {
     setWindowTitle("Запись изображений в БД");
     setAttribute(Qt::WA_ShowWithoutActivating);
+    setAttribute(Qt::WA_QuitOnClose, false); // it goes by itself
     auto *const layout = new QVBoxLayout(this);
     layout->setContentsMargins(Margin, Margin, Margin, Margin);
     layout->addWidget(ProgressBar2);
@@ -34,9 +35,9 @@ TfrmSaveDBProgress::TfrmSaveDBProgress(std::vector<IIsobr> images, const TSaveIm
 
     FThread->OnImage = [this] { ProgressBar2->setValue(ProgressBar2->value() + 1); };
     FThread->OnFinished = [this](bool allSaved) {
-        if (OnFinished) // first: the program quits with its last window
-            OnFinished(allSaved);
         hide();
+        if (OnFinished)
+            OnFinished(allSaved);
         deleteLater();
     };
     FThread->Start();
