@@ -91,6 +91,15 @@ protected:
         EXPECT_EQ(Objects, 1);
     }
 
+    // Viewers that still load would ask the next test whether to stop.
+    void TearDown() override
+    {
+        const QWidgetList all = QApplication::topLevelWidgets();
+        for (const auto &window : QList<QPointer<QWidget>>(all.begin(), all.end())) // some own others
+            if (window && window->isVisible())
+                delete window;
+    }
+
     QPointer<QWidget> Open(const TImagesProtocolIDList &protocols) const
     {
         return Module->ShowAnalisImagesForm(raNoLoad, protocols, ptDiagnost, 0);
