@@ -82,7 +82,8 @@ create procedure GET_PROT_DATA_FOR_LOAD_IMG (NK int, NI int, PT smallint) return
         do suspend;
 end^
 
--- Images of the protocol were stored in this volume too. Answers with all of its volumes.
+-- Images of the protocol are stored in this volume too, or will be in a moment. Answers with all of its
+-- volumes.
 create procedure UPD_PROT_AFTER_SAVE_IMAGES (NK int, NI int, PT smallint, VOLUME varchar(10))
     returns (VOLUMES varchar(40)) as begin
     select coalesce(NUMBERDISKISOBR, '') from PROTOCOL where NUMBERKART = :NK and NUMBERISSL = :NI

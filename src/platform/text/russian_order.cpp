@@ -6,10 +6,13 @@ namespace {
 
 constexpr char16_t SmallYe = u'е', SmallYo = u'ё';
 
+// The letters of most names first: sorting a long list asks millions of times.
 char16_t SmallLetter(QChar letter)
 {
     const char16_t code = letter.unicode();
-    return code < 'A' ? code : QChar::toCaseFolded(code);
+    if (code >= u'А' && code <= u'Я')
+        return code + (u'а' - u'А');
+    return code < 'A' || (code >= u'а' && code <= u'я') ? code : QChar::toCaseFolded(code);
 }
 
 char16_t Place(QChar letter)
@@ -35,8 +38,12 @@ int Compare(QStringView a, QStringView b, TKey key)
 
 int CompareRussian(QStringView a, QStringView b)
 {
-    if (const int result = Compare(a, b, Place))
+    if (a == b)
+        return 0;
+    const auto [inA, inB] = std::mismatch(a.begin(), a.end(), b.begin(), b.end());
+    const QStringView restOfA(inA, a.end()), restOfB(inB, b.end());
+    if (const int result = Compare(restOfA, restOfB, Place))
         return result;
-    const int result = Compare(a, b, SmallLetter);
-    return result ? result : a.compare(b);
+    const int result = Compare(restOfA, restOfB, SmallLetter);
+    return result ? result : restOfA.compare(restOfB);
 }
