@@ -1,5 +1,6 @@
 #include "support/dialog_answers.h"
 #include "support/image_databases.h"
+#include "support/programs.h"
 #include "support/test_host.h"
 
 #include <QAction>
@@ -65,6 +66,36 @@ void ImportPicture(const QWidget &viewer)
         dynamic_cast<QDialog &>(dialog).accept();
     });
     Action(viewer, "Импорт файлов").trigger();
+}
+
+// As a scanner writes it: the patient's name, and the number by which the picture is found again.
+void WriteScan(const QTemporaryDir &folder, const QString &name, const QString &patient, int number)
+{
+    const QString text = folder.filePath(name + ".txt");
+    QFile file(text);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(QString(R"((0008,0005) CS [ISO_IR 192]
+(0008,0016) UI [1.2.840.10008.5.1.4.1.1.7]
+(0008,0018) UI [1.2.3.%2]
+(0010,0010) PN [%1]
+(0020,0011) IS [1]
+(0020,0013) IS [%2]
+(0028,0002) US 1
+(0028,0004) CS [MONOCHROME2]
+(0028,0010) US 3
+(0028,0011) US 4
+(0028,0100) US 16
+(0028,0101) US 16
+(0028,0102) US 15
+(0028,0103) US 0
+(7fe0,0010) OW 0\1\2\3\4\5\6\7\8\9\a\b
+)")
+                   .arg(patient)
+                   .arg(number)
+                   .toUtf8());
+    file.close();
+    RunProgram("dump2dcm", {text, folder.filePath(name)});
+    QFile::remove(text);
 }
 
 class ImageModule : public testing::Test {
@@ -185,6 +216,50 @@ TEST_F(ImageModule, PutsAFluorographyViewerIntoAHostsWindow)
     EXPECT_EQ(window.childAt(1, 1)->window(), &window);
     frame->ShowProtocolImages(5, 7);
     EXPECT_TRUE(frame->CanCloseFrame());
+}
+
+TEST_F(ImageModule, StoresImportedImagesWithTheirOwnPatients)
+{
+    Host->Database.RunSQL(R"(
+        insert into KART (NUMBERKART, FAM, IM, OTCH) values (11, 'Иванов', 'Иван', '');
+        insert into KART (NUMBERKART, FAM, IM, OTCH) values (12, 'Петрова', 'Анна', '');
+        insert into KART (NUMBERKART, FAM, IM, OTCH) values (13, 'Сидоров', 'Пётр', 'Ильич');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (11, 11, 1);
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (12, 12, 2);
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (13, 13, 3);)");
+    const QTemporaryDir scans;
+    int number = 0;
+    for (const char *patient : {"ПЕТРОВА^АННА", "Кузнецов^Лев", "Сидоров^Пётр^Ильич", "Иванов^Иван^^",
+                                "Кузнецов^Лев", "Петрова^Анна", "Сидоров^Пётр^Ильич", "Иванов Иван"}) {
+        ++number;
+        WriteScan(scans, QString::number(number), patient, number);
+    }
+
+    const QPointer<QWidget> viewer = Module->ShowAnalisImagesForm(
+        raRedakt, {{-1, 11, 1, ptDiagnost}, {-1, 12, 2, ptDiagnost}, {-1, 13, 3, ptDiagnost}}, ptDiagnost, 0);
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return viewer->findChildren<QWidget *>("FLoadStudy").size() == 3; }, 30000));
+    QString question;
+    WhenAsked([&](QWidget &chooser) {
+        WhenAsked([&](QWidget &dialog) {
+            question = dialog.findChild<QLabel *>("Message")->text();
+            Click(dialog, "No");
+        });
+        dynamic_cast<QFileDialog &>(chooser).setDirectory(scans.path());
+        dynamic_cast<QDialog &>(chooser).accept();
+    });
+    Action(*viewer, "Импорт папки").trigger();
+    EXPECT_TRUE(question.contains("Кузнецов Лев")) << question.toStdString();
+    const auto *notice = viewer->findChild<QLabel *>("LeftOut");
+    EXPECT_TRUE(notice->text().contains("Кузнецов Лев")) << notice->text().toStdString();
+
+    QAction &save = Action(*viewer, "Запись изображений в базу данных");
+    save.trigger();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return save.isEnabled(); }, 30000));
+    EXPECT_EQ(Volume->RunSQL("select PROTOCOL_ID, IMAGE_NUMBER from IMAGES order by 1, 2;"),
+              "1.11.1 4 1.11.1 8 1.12.2 1 1.12.2 6 1.13.3 3 1.13.3 7");
+    viewer->close();
+    Volume->RunSQL("delete from IMAGES;");
 }
 
 TEST_F(ImageModule, EndsWithItsHostWhenNobodyRefuses)

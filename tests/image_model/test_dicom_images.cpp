@@ -1,6 +1,5 @@
 #include "dicom/functional_groups.h"
-#include "image_model/image/image_routines.h"
-#include "image_model/image/isobr.h"
+#include "image_model/image/patient.h"
 #include "made_dicom.h"
 #include "support/memory.h"
 
@@ -338,7 +337,7 @@ TEST(DicomImages, WhatIsNotKnownOfAPatientStaysUnknown)
     EXPECT_EQ(ComparePatients(*born, *other), spOther);
 }
 
-TEST(DicomImages, EmptyPartsOfANameMakeNobodyElse)
+TEST(DicomImages, SpellingMakesNobodyElse)
 {
     const auto load = [](const char *name) {
         const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});
@@ -347,7 +346,8 @@ TEST(DicomImages, EmptyPartsOfANameMakeNobodyElse)
         image->LoadDicomImage(*dicom);
         return image;
     };
-    EXPECT_EQ(ComparePatients(*load("Doe^Ann^^^"), *load("Doe^Ann")), spSame);
+    for (const char *spelling : {"Doe^Ann", "DOE^ANN", " doe  ann "})
+        EXPECT_EQ(ComparePatients(*load("Doe^Ann^^^"), *load(spelling)), spSame) << spelling;
     EXPECT_EQ(ComparePatients(*load("Doe^Ann^^^"), *load("Doe^Anna")), spOther);
 }
 

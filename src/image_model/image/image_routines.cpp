@@ -1,8 +1,6 @@
 #include "image_model/image/image_routines.h"
 
-#include "dicom/birth_date.h"
 #include "image_model/image/isobr.h"
-#include "image_model/image/study_item.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -31,41 +29,6 @@ TImagePlacement GetImagePlacement(const TIsobr &image)
     const TDicomHeaderData &header = image.DicomHeaderData();
     return {header.ImagePosition, header.ImageOrientation, image.ScaleX(),
             image.ScaleY(),       image.Width(),           image.Height()};
-}
-
-namespace {
-
-template <class T>
-void Compare(const T &a, const T &b, TSamePatient &result)
-{
-    if (a != T() && b != T())
-        result = a == b ? std::max(result, spSame) : spOther;
-}
-
-TDateTime DateOfBirth(const TIsobr &image)
-{
-    const TDicomDataset *const dataset = image.DicomDataset();
-    return dataset ? KnownDateOfBirth(*dataset) : image.DicomHeaderData().PatientDateOfBirth;
-}
-
-} // namespace
-
-TSamePatient ComparePatients(const TIsobr &image1, const TIsobr &image2)
-{
-    TSamePatient result = spUnknown;
-    const TDicomHeaderData &header1 = image1.DicomHeaderData(), &header2 = image2.DicomHeaderData();
-    Compare(header1.PatientID, header2.PatientID, result);
-    // Some devices write all five components of a name, others only those that there are.
-    Compare(header1.PacientName.trimmed(), header2.PacientName.trimmed(), result);
-    Compare(DateOfBirth(image1), DateOfBirth(image2), result);
-    const IProtocolItem study1 = image1.Protocol(), study2 = image2.Protocol();
-    if (study1 && study2 && study1 != study2) {
-        const TImagesProtocolData2 &data1 = study1->ProtocolData(), &data2 = study2->ProtocolData();
-        Compare(data1.PatientID, data2.PatientID, result);
-        Compare(data1.PatientName.trimmed(), data2.PatientName.trimmed(), result);
-        Compare(data1.PatientDateOfBirth, data2.PatientDateOfBirth, result);
-    }
-    return result;
 }
 
 ThxPoint3D GetImageCenterPoint(const TIsobr &image)

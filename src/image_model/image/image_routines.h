@@ -17,10 +17,6 @@ bool HasImagePlacement(const TIsobr &image);
 TImagePlacement GetImagePlacement(const TIsobr &image);
 ThxPoint3D GetImageCenterPoint(const TIsobr &image); // in patient space
 
-// What is known of two patients: nothing, that they could be one, or that they are two.
-enum TSamePatient : std::uint8_t { spUnknown, spSame, spOther };
-TSamePatient ComparePatients(const TIsobr &image1, const TIsobr &image2);
-
 // The font size of what is written over a view.
 int GetOverlayFontSize(int width, int height, int base, int divisor);
 

@@ -53,9 +53,11 @@ QString ImportFailure(const QString &fileName)
     return QString("Ошибка импорта файла %1.").arg(fileName);
 }
 
-TImageImport::TImageImport(TframeAnalisIsobr &frame, int fileCount)
+TImageImport::TImageImport(TframeAnalisIsobr &frame, int fileCount, TImportSource source)
     : FFrame(frame), FProgress("Импорт изображений", fileCount)
 {
+    if (source == isUser && !frame.OpensStudiesOfFiles() && frame.Images().ProtocolCount() > 0)
+        FAskedStudies.emplace(frame.Images());
 }
 
 IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
@@ -66,6 +68,12 @@ IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
     FUnknownFormat = image->Empty() && image->DicomImageDataType() == ditImage;
     if (FUnknownFormat || image->DicomImageDataType() == ditOther)
         return nullptr;
+    if (FAskedStudies) {
+        const IProtocolItem study = FAskedStudies->StudyOf(*image);
+        if (!study)
+            return nullptr;
+        image->SetProtocol(study);
+    }
     FFrame.SetImportedImageNumbers(*image);
     if (!FFrame.ImportIsobr(image))
         return nullptr;
@@ -138,6 +146,20 @@ bool TImageImport::ImportDICOMDIR(const QString &fileName, bool isLastFile)
     return true;
 }
 
+void TImageImport::ShowLeftOut()
+{
+    TLeftOutLines lines;
+    for (const QString &file : FMissing)
+        lines.push_back(TLeftOutLine{{}, "Не найден файл: " + file});
+    if (FAskedStudies)
+        for (const auto &[patient, study, imageCount] : FAskedStudies->Answers())
+            if (!study)
+                lines.push_back(
+                    {patient.Name, QString(patient.Name.isEmpty() ? "Без имени пациента" : "")
+                                       + QString(": не импортировано изображений: %1").arg(imageCount)});
+    FFrame.ShowLeftOut("Импортированы не все изображения.", lines);
+}
+
 void TImageImport::Finish()
 {
     FProgress.Hide();
@@ -146,7 +168,7 @@ void TImageImport::Finish()
         if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
             panel->SetVisibleSerii(FFrame.Images(), FFirstImage->SeriesID());
     }
-    FFrame.ShowLeftOut("Импортированы не все изображения. Не найдены файлы:", FMissing);
+    ShowLeftOut();
     if (FErrors.isEmpty())
         return;
     QString text = FErrors.mid(0, ErrorsShown).join("\r\n\r\n");

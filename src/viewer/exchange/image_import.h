@@ -1,14 +1,17 @@
 #pragma once
 
 #include "foundation/work_progress.h"
-#include "image_model/image/isobr.h"
+#include "viewer/exchange/study_of_import.h"
 
 class TframeAnalisIsobr;
 
-// One import of files into a viewer window. Each image comes under the study that its header names.
+enum TImportSource : std::uint8_t { isUser, isOtherProgram };
+
+// One import of files into a viewer window. Each image comes under the study that its header names; of
+// the user's own files he is asked whose they are when that is not open.
 class TImageImport {
 public:
-    TImageImport(TframeAnalisIsobr &frame, int fileCount);
+    TImageImport(TframeAnalisIsobr &frame, int fileCount, TImportSource source = isOtherProgram);
 
     // The image, when the window has it now. Objects without a picture are passed over; what fails
     // is told at the end, behind this text.
@@ -24,9 +27,11 @@ public:
 
 private:
     IIsobr Import(const std::function<void(TIsobr &)> &read); // raises
+    void ShowLeftOut();
 
     TframeAnalisIsobr &FFrame;
     TWorkProgress FProgress;
+    std::optional<TAskedStudies> FAskedStudies;
     bool FStopped = false;
     IIsobr FFirstImage;
     bool FUnknownFormat = false; // of the last file

@@ -1,6 +1,7 @@
 #include "viewer/exchange/import_menu.h"
 
 #include "foundation/application.h"
+#include "foundation/message_dialog.h"
 #include "foundation/settings_file.h"
 #include "platform/files/folders.h"
 #include "platform/files/paths.h"
@@ -75,10 +76,20 @@ TImportMenu::TImportMenu(TframeAnalisIsobr &frame)
     });
 }
 
+bool TImportMenu::KnowsPatients() const
+{
+    if (!FFrame.AwaitsStudies())
+        return true;
+    ShowMessageDlg("Загрузка исследований не завершена. Подождите.", mtInformation, {mbOK});
+    return false;
+}
+
 void TImportMenu::ImportFiles(const QStringList &files)
 {
+    if (!KnowsPatients())
+        return;
     FFrame.Images().AddNewSeries();
-    TImageImport import(FFrame, static_cast<int>(files.size()));
+    TImageImport import(FFrame, static_cast<int>(files.size()), isUser);
     for (const QString &file : files) {
         if (QFileInfo(file).fileName().toUpper() != "DICOMDIR")
             import.ImportChosenFile(file);
@@ -92,8 +103,10 @@ void TImportMenu::ImportFiles(const QStringList &files)
 
 void TImportMenu::ImportFolder(const QString &folder)
 {
+    if (!KnowsPatients())
+        return;
     const QStringList files = FilesBelow(folder);
-    TImageImport import(FFrame, static_cast<int>(files.size()));
+    TImageImport import(FFrame, static_cast<int>(files.size()), isUser);
     std::vector<TFilesToDelete::TFile> imported;
     for (const QString &name : files) {
         TFilesToDelete::TFile file(name, folder);

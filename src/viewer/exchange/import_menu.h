@@ -17,6 +17,7 @@ public:
     void ImagesSaved() { FFilesToDelete.DeleteSaved(); } // some of the window's
 
 private:
+    bool KnowsPatients() const; // else tells the user to wait
     void mnuImportFilesClick();
     void mnuImportFolderClick();
     void mnuImportFolderDefClick();

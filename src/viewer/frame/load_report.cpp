@@ -4,9 +4,9 @@
 
 namespace {
 
-QString StudyName(const QString &patient, TDateTime date)
+QString DateText(TDateTime date)
 {
-    return date == 0 ? patient : patient + ", " + DateToStr(date);
+    return date == 0 ? QString() : ", " + DateToStr(date);
 }
 
 } // namespace
@@ -19,26 +19,28 @@ void TLoadReport::StudyStarted(const IProtocolItem &study, int imageCount)
 
 void TLoadReport::StudyLoaded(const IProtocolItem &study, bool allFound)
 {
-    const QString name = StudyName(ShownPatientName(study), study->ProtocolData().DateTimeIssl);
+    const TImagesProtocolData2 &data = study->ProtocolData();
+    const QString date = DateText(data.DateTimeIssl);
     if (FMissing > 0)
-        FIncomplete += QString("%1: загружено изображений %2 из %3")
-                           .arg(name, QString::number(FCount - FMissing), QString::number(FCount));
+        FIncomplete.push_back(
+            {data.PatientName,
+             date + QString(": загружено изображений %1 из %2").arg(FCount - FMissing).arg(FCount)});
     else if (!allFound)
-        FIncomplete += QString("%1: часть изображений недоступна").arg(name);
+        FIncomplete.push_back({data.PatientName, date + ": часть изображений недоступна"});
     FMissing = 0;
 }
 
-QStringList TLoadReport::LeftOut(const TLoadDBStudyList &studies) const
+TLeftOutLines TLoadReport::LeftOut(const TLoadDBStudyList &studies) const
 {
-    QStringList lines = FIncomplete;
+    TLeftOutLines lines = FIncomplete;
     for (const auto &[id, data] : studies) {
         if (FStarted.contains(id.IndexNumber))
             continue;
         // Of a study that its database does not know there is no name.
-        const QString name = data.PatientName.isEmpty()
-                                 ? QString("Карта %1, протокол %2").arg(id.CardID).arg(id.ProtocolID)
-                                 : StudyName(ShownPatientName(data.PatientName), data.DateTimeIssl);
-        lines += QString("%1: исследование не загружено").arg(name);
+        const QString which = data.PatientName.isEmpty()
+                                  ? QString("Карта %1, протокол %2").arg(id.CardID).arg(id.ProtocolID)
+                                  : DateText(data.DateTimeIssl);
+        lines.push_back({data.PatientName, which + ": исследование не загружено"});
     }
     return lines;
 }

@@ -4,6 +4,13 @@
 
 #include <set>
 
+// Something that a window cannot show, and whose it is.
+struct TLeftOutLine {
+    QString Patient; // empty: nobody's
+    QString Text;    // behind the name
+};
+using TLeftOutLines = std::vector<TLeftOutLine>;
+
 // Counts what a load brings, so that nobody takes a part of a study for the whole.
 class TLoadReport {
 public:
@@ -12,10 +19,10 @@ public:
     void StudyLoaded(const IProtocolItem &study, bool allFound);
 
     // A line for each study that is not there or not complete.
-    QStringList LeftOut(const TLoadDBStudyList &studies) const;
+    TLeftOutLines LeftOut(const TLoadDBStudyList &studies) const;
 
 private:
     int FCount = 0, FMissing = 0; // of the study under way
     std::set<int> FStarted;       // by serial number
-    QStringList FIncomplete;
+    TLeftOutLines FIncomplete;
 };

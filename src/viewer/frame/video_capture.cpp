@@ -3,6 +3,7 @@
 #include "image_model/formats/bitmap_header.h"
 #include "platform/files/temp_folder.h"
 #include "platform/rounding.h"
+#include "viewer/exchange/study_of_import.h"
 #include "viewer/frame/viewer_frame.h"
 
 #include <algorithm>
@@ -121,6 +122,11 @@ void TVideoCaptureParent::AddCapturedDicomData(TByteSpan data, int numberSerii, 
 {
     const auto image = std::make_shared<TIsobr>();
     image->LoadFromBufferDicom(data);
+    if (!FFrame.OpensStudiesOfFiles() && FFrame.Images().ProtocolCurr()) {
+        image->SetProtocol(TAskedStudies(FFrame.Images()).StudyOf(*image));
+        if (!image->Protocol())
+            throw std::runtime_error("Изображение другого пациента не принято.");
+    }
     const TDicomHeaderData &header = image->DicomHeaderData();
     const TDateTime now = NowDateTime(), today = std::floor(now);
     TIsobrDataID id = image->DataID();

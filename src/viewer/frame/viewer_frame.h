@@ -65,6 +65,7 @@ public:
     // or they are being saved. The window then hides and closes by itself.
     bool QueryClose(bool closesWindow = true);
     bool IsLoading();
+    bool AwaitsStudies() { return FProtocolIsslDataList.size() > 1 && IsLoading(); }
     // Loads its studies anew; full: also what the local databases have of them.
     void ReloadImages(bool full);
     // Shows other studies in place of these; without any, nothing. The user may keep the old ones.
@@ -86,7 +87,7 @@ public:
     }
     TAnalisIsobrMode Mode() const { return FReshim; }
     // A line above the images, for who would take a part for the whole. Nothing without lines.
-    void ShowLeftOut(const QString &title, const QStringList &lines);
+    void ShowLeftOut(const QString &title, const TLeftOutLines &lines);
     // One that the user has made of the others. All panels are told.
     void AddNewImage(const IIsobr &image, TDateTime dateTime);
     std::intptr_t WMMessageForm(const TFormMessage &message);
@@ -131,6 +132,7 @@ private:
     void CreateSeriesStrip();
     void CreateSeriesStripMenus();
     void UpdateSeriesStrip();
+    void UpdateLeftOut();
     void StartEditing();
     void SaveSettings();
     void StartLoadImages();
@@ -153,7 +155,9 @@ private:
     TIsobrList FIsobrList;
     QString FSaveDicomImgPath;
     QStringList FSaveStudyUIDList;
-    QLabel *FLeftOut = nullptr;  // what the last load could not bring
+    QLabel *FLeftOut = nullptr; // what the last load could not bring
+    QString FLeftOutTitle;
+    TLeftOutLines FLeftOutLines;
     bool FNothingToShow = false; // is what it says
     TStatusLine *FStatusLine = nullptr;
     TViewerActions FActions;

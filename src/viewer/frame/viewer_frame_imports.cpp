@@ -2,6 +2,7 @@
 
 #include "archive/local_images.h"
 #include "dicom/dataset.h"
+#include "viewer/exchange/study_of_import.h"
 
 #include <QScopeGuard>
 
@@ -19,6 +20,20 @@ TImagesProtocolData2 MadeStudy(const TIsobr &image)
     study.DateTimeIssl = NowDateTime();
     study.StudyUID = NoStudyUID;
     return study;
+}
+
+// Other programs know only the patient of the first study: pictures that name nobody are his.
+IProtocolItem OpenStudyOf(const TIsobr &image, const TIsobrList &images)
+{
+    const IProtocolItem first = images.ProtocolCurr();
+    if (!first)
+        throw std::runtime_error("Ошибка в процедуре \"ImportIsobr\". Список протоколов пустой.");
+    if (const IProtocolItem study = FindStudyOf(image, images))
+        return study;
+    const TPatient patient = PatientOf(image);
+    if (patient.Name.isEmpty())
+        return first;
+    throw std::runtime_error("Исследование этого пациента не открыто: " + PatientText(patient).toStdString());
 }
 
 } // namespace
@@ -90,12 +105,12 @@ bool TframeAnalisIsobr::ImportIsobr(const IIsobr &image)
     if (!image->Protocol() && isViewer && image->FillProtocolDataFromDicom(study))
         image->SetProtocol(FIsobrList.FindAddProtocolStudyUID(study));
     // A picture that names nobody belongs to the only study, but to none of several.
-    if (!image->Protocol() && (!isViewer || FIsobrList.ProtocolCount() == 1))
-        image->SetProtocol(FIsobrList.ProtocolCurr());
     if (!image->Protocol() && isViewer)
-        image->SetProtocol(FIsobrList.FindAddProtocolStudyUID(MadeStudy(*image)));
+        image->SetProtocol(FIsobrList.ProtocolCount() == 1
+                               ? FIsobrList.ProtocolCurr()
+                               : FIsobrList.FindAddProtocolStudyUID(MadeStudy(*image)));
     if (!image->Protocol())
-        throw std::runtime_error("Ошибка в процедуре \"ImportIsobr\". Список протоколов пустой.");
+        image->SetProtocol(OpenStudyOf(*image, FIsobrList));
 
     TldbProtocolImages &database = image->Protocol()->LocalDB();
     database.LockDatabase();
@@ -105,6 +120,7 @@ bool TframeAnalisIsobr::ImportIsobr(const IIsobr &image)
         if (accepted)
             database.SaveImageTemp(*image);
     } catch (...) {
+        FIsobrList.DeleteIsobr(image); // nobody could read its pixels again
         database.UnLockDatabase();
         throw;
     }

@@ -210,17 +210,27 @@ void TframeAnalisIsobr::ImageListChanged()
     FPanelIsobr->ReLoadPanelImageAll();
 }
 
-void TframeAnalisIsobr::ShowLeftOut(const QString &title, const QStringList &lines)
+void TframeAnalisIsobr::ShowLeftOut(const QString &title, const TLeftOutLines &lines)
+{
+    if (lines.empty())
+        return;
+    FLeftOutTitle = title;
+    FLeftOutLines = lines;
+    UpdateLeftOut();
+    FLeftOut->show();
+}
+
+void TframeAnalisIsobr::UpdateLeftOut()
 {
     constexpr int shown = 3; // the images need the room
-    if (lines.isEmpty())
-        return;
-    QStringList text = QStringList(title) + lines.mid(0, shown);
+    QStringList lines;
+    for (const TLeftOutLine &line : FLeftOutLines)
+        lines += (line.Patient.isEmpty() ? QString() : ShownPatientName(line.Patient)) + line.Text;
+    QStringList text = QStringList(FLeftOutTitle) + lines.mid(0, shown);
     if (lines.size() > shown)
         text += QString("и ещё: %1").arg(lines.size() - shown);
     FLeftOut->setText(text.join('\n'));
     FLeftOut->setToolTip("<p style='white-space:pre'>" + lines.join('\n').toHtmlEscaped());
-    FLeftOut->show();
 }
 
 void TframeAnalisIsobr::LoadThreadDone(ThxThreadMessageDlg &thread)
@@ -228,9 +238,11 @@ void TframeAnalisIsobr::LoadThreadDone(ThxThreadMessageDlg &thread)
     thread.Synchronize([this] {
         FNothingToShow = FIsobrList.Count() == 0 && FLeftOut->isHidden();
         if (FNothingToShow)
-            ShowLeftOut("Нет изображений для просмотра.",
-                        {FDataModule.HasHost() ? "В базе данных нет изображений этих исследований."
-                                               : "Папка: " + ProgramFolder()});
+            ShowLeftOut(
+                "Нет изображений для просмотра.",
+                {TLeftOutLine{{},
+                              FDataModule.HasHost() ? "В базе данных нет изображений этих исследований."
+                                                    : "Папка: " + ProgramFolder()}});
     });
     const std::scoped_lock lock(FImgLoadCritSect);
     FTLoadImagesThread.reset();

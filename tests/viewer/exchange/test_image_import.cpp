@@ -6,6 +6,142 @@
 #include "viewer/frame/frame_settings.h"
 
 #include <QFile>
+#include <QRadioButton>
+
+#include <csignal>
+
+#include <sys/resource.h>
+
+namespace {
+
+// A window that edits the studies of some of the patients.
+class ImportsForOpenPatients : public ExchangeWindow {
+protected:
+    void OpenStudies(const std::vector<TImagesProtocolData2> &studies)
+    {
+        OpenEmpty(raRedakt);
+        for (TImagesProtocolData2 study : studies) {
+            study.NumberKartProt = study.NumberKartImg = ++FCard;
+            Frame().Images().FindAddProtocol(study, FCard);
+        }
+    }
+    static TImagesProtocolData2 StudyOf(const QString &patient, TDateTime born = 0, const QString &uid = {})
+    {
+        TImagesProtocolData2 study;
+        study.DatabaseID = -1;
+        study.ProtocolType = ptDiagnost;
+        study.PatientName = patient;
+        study.PatientDateOfBirth = born;
+        study.StudyUID = uid;
+        return study;
+    }
+
+    QString MakePicture() const
+    {
+        QImage picture(30, 20, QImage::Format_RGB32);
+        picture.fill(Qt::red);
+        const QString name = Files.filePath("picture.bmp");
+        EXPECT_TRUE(picture.save(name));
+        return name;
+    }
+
+    // Each image by its patient and the value of its pixels.
+    QStringList Imported() const
+    {
+        QStringList result;
+        for (const IIsobr &image : Frame().Images().Images()) {
+            const TImgRef pixels(*image);
+            result += image->GetProtocolPatientName() + ": "
+                      + (image->DicomDataset() ? QString::number(image->GetPixels(3, 3)) : "picture");
+        }
+        return result;
+    }
+
+    // Answers the next questions in turn: "No", "Yes", or whom to choose.
+    void Answer(QStringList answers)
+    {
+        if (answers.isEmpty())
+            return;
+        WhenAsked([this, answers](QWidget &dialog) mutable {
+            FQuestions += dialog.findChild<QLabel *>("Message")->text();
+            QString answer = answers.takeFirst();
+            Answer(answers);
+            for (QRadioButton *const patient : dialog.findChildren<QRadioButton *>())
+                if (patient->text().contains(answer)) {
+                    patient->click();
+                    answer = "Yes";
+                }
+            Click(dialog, answer.toLatin1());
+        });
+    }
+
+    QStringList FQuestions;
+
+private:
+    int FCard = 0;
+};
+
+} // namespace
+
+TEST_F(ImportsForOpenPatients, ComeUnderTheirOwnOrAreLeftOut)
+{
+    OpenStudies({StudyOf("ЩУКИН  Пётр 1", EncodeDate(1950, 2, 1)), StudyOf("Щукин Пётр 2"),
+                 StudyOf("Shchukin", 0, "1.2.3.3")});
+    Answer({"No", "Пётр 2"});
+    Frame().ImportMenu().ImportFiles({MakeFile("a", 4), MakeFile("b", 3), MakeFile("c", 1), MakePicture(),
+                                      MakeFile("d", 2), MakeFile("e", 4, 2), MakeFile("f", 1, 2)});
+    ASSERT_EQ(FQuestions.size(), 2);
+    EXPECT_TRUE(FQuestions[0].contains("Щукин Пётр 4")) << FQuestions[0].toStdString();
+    QStringList imported = Imported();
+    imported.sort();
+    EXPECT_EQ(imported, (QStringList{"Shchukin: 300", "ЩУКИН  Пётр 1: 100", "ЩУКИН  Пётр 1: 100",
+                                     "Щукин Пётр 2: 200", "Щукин Пётр 2: picture"}))
+        << imported.join('\n').toStdString();
+    EXPECT_TRUE(Notice().contains("Щукин Пётр 4: не импортировано изображений: 2")) << Notice().toStdString();
+}
+
+TEST_F(ImportsForOpenPatients, OfSomebodyElseAreAskedAboutOnce)
+{
+    OpenStudies({StudyOf("Иванов Иван"), StudyOf("Иванов Иван")});
+    Answer({"Yes"});
+    Frame().ImportMenu().ImportFiles({MakePicture(), MakeFile("a", 1), MakeFile("b", 1, 2)});
+    ASSERT_EQ(FQuestions.size(), 1);
+    for (const char *name : {"Иванов Иван", "Щукин Пётр 1"})
+        EXPECT_TRUE(FQuestions[0].contains(name)) << FQuestions[0].toStdString();
+    EXPECT_EQ(Imported().size(), 3);
+    EXPECT_EQ(Notice(), "");
+}
+
+TEST_F(ImportsForOpenPatients, FromOtherProgramsAskNothing)
+{
+    OpenStudies({StudyOf("Щукин Пётр 1"), StudyOf("Щукин Пётр 2")});
+    Answer({"OK"});
+    ImportImagesFromDicomFiles(Frame(), {MakeFile("a", 2), MakeFile("b", 3), MakePicture()});
+    EXPECT_EQ(Imported(), (QStringList{"Щукин Пётр 1: picture", "Щукин Пётр 2: 200"}));
+    ASSERT_EQ(FQuestions.size(), 1);
+    EXPECT_TRUE(FQuestions[0].contains(Files.filePath("b"))) << FQuestions[0].toStdString();
+}
+
+// Its pixels could not be read again, and saving would stop at it.
+TEST_F(ImportsForOpenPatients, ForWhichThereIsNoRoomAreNotInTheList)
+{
+    OpenStudies({StudyOf("Щукин Пётр 1")});
+    const QStringList files = {MakeFile("a", 1), MakeFile("b", 1, 2)};
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit old;
+    getrlimit(RLIMIT_FSIZE, &old);
+    const rlimit full{100, old.rlim_max};
+    Answer({"OK"});
+    setrlimit(RLIMIT_FSIZE, &full);
+    Frame().ImportMenu().ImportFiles(files);
+    setrlimit(RLIMIT_FSIZE, &old);
+    EXPECT_EQ(Imported(), QStringList());
+    ASSERT_EQ(FQuestions.size(), 1);
+    for (const QString &file : files)
+        EXPECT_TRUE(FQuestions[0].contains(file)) << FQuestions[0].toStdString();
+    Frame().ImportMenu().ImportFiles(files);
+    EXPECT_EQ(Imported(), (QStringList{"Щукин Пётр 1: 100", "Щукин Пётр 1: 100"}));
+}
 
 TEST_F(ExchangeWindow, FilesInMixedOrderComeUnderTheirOwnPatients)
 {
@@ -78,9 +214,12 @@ TEST_F(ExchangeWindow, OnlySavedFilesAreDeletedFromTheFolder)
     FrameSettings().ImportFolderDefault = Files.filePath("in");
     FrameSettings().DeleteFolderAfterImport = true;
     QString message;
-    WhenAsked([&](QWidget &dialog) {
-        message = dialog.findChild<QLabel *>("Message")->text();
-        Click(dialog, "OK");
+    WhenAsked([&](QWidget &question) { // of another patient
+        WhenAsked([&](QWidget &dialog) {
+            message = dialog.findChild<QLabel *>("Message")->text();
+            Click(dialog, "OK");
+        });
+        Click(question, "Yes");
     });
     Frame().ImportMenu().ImportFolder(Files.filePath("in"));
     EXPECT_TRUE(message.contains(damaged)) << message.toStdString();

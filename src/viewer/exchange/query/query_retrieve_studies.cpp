@@ -227,13 +227,13 @@ QStringList TfrmAnalisIsobrQueryRetrieve::SelectedStudies()
     return studies;
 }
 
-QString TfrmAnalisIsobrQueryRetrieve::PatientOf(const QString &study)
+TLeftOutLine TfrmAnalisIsobrQueryRetrieve::PatientOf(const QString &study)
 {
-    QString patient;
+    TLeftOutLine patient;
     cdsStudy.WithEachRecord([&] {
         if (cdsStudy.FieldByName("Folder").AsString() == study)
-            patient = cdsStudy.FieldByName("PatientFIO").AsString() + ", "
-                      + cdsStudy.FieldByName("StudyDateTime").DisplayText();
+            patient = {cdsStudy.FieldByName("PatientFIO").AsString(),
+                       ", " + cdsStudy.FieldByName("StudyDateTime").DisplayText()};
     });
     return patient;
 }
@@ -277,9 +277,9 @@ void TfrmAnalisIsobrQueryRetrieve::OpenImages()
     ImportImagesFromDicomFiles(viewer->Frame(), FImagesFolder, studies);
     for (const QString &study : studies)
         FStudies[study].Opened = true;
-    QStringList incomplete;
+    TLeftOutLines incomplete;
     for (const QString &study : selected)
         if (FStudies[study].Status == ssError)
-            incomplete += PatientOf(study);
+            incomplete.push_back(PatientOf(study));
     viewer->Frame().ShowLeftOut("Получены не все изображения исследований:", incomplete);
 }

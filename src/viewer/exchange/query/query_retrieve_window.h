@@ -20,6 +20,7 @@ class ThxDBGrid;
 class TkivCheckedComboBox;
 class TSendCmdMoveThread;
 class TStudyQueryThread;
+struct TLeftOutLine;
 enum TStudyStatus : std::uint8_t;
 
 // Searches DICOM archives for studies, brings them here and opens them in viewer windows, which
@@ -61,7 +62,7 @@ private:
 
     QStringList SelectedStudies();
     QStringList FoldersOf(const QStringList &studies) const; // with images
-    QString PatientOf(const QString &study);
+    TLeftOutLine PatientOf(const QString &study);
     void OpenImages();
 
     const TdtmAnalisIMG &FImageDM;

@@ -1,0 +1,62 @@
+#include "image_model/image/patient.h"
+
+#include "dicom/birth_date.h"
+#include "image_model/image/study_item.h"
+
+#include <algorithm>
+
+namespace {
+
+// Some devices write all five components of a name, others only those that there are.
+QString LettersOf(const QString &name)
+{
+    QString letters = name.normalized(QString::NormalizationForm_KC).toCaseFolded();
+    return letters.removeIf([](QChar letter) { return letter.isSpace() || letter == u'^'; });
+}
+
+template <class T, class TEqual = std::equal_to<>>
+void Compare(const T &a, const T &b, TSamePatient &result, const TEqual &equal = {})
+{
+    if (a != T() && b != T())
+        result = equal(a, b) ? std::max(result, spSame) : spOther;
+}
+
+} // namespace
+
+TPatient PatientOf(const TIsobr &image)
+{
+    const TDicomHeaderData &header = image.DicomHeaderData();
+    const TDicomDataset *const dataset = image.DicomDataset();
+    return {header.PacientName.trimmed(), dataset ? KnownDateOfBirth(*dataset) : header.PatientDateOfBirth};
+}
+
+TPatient PatientOf(const IProtocolItem &study)
+{
+    const TImagesProtocolData2 &data = study->ProtocolData();
+    return {data.PatientName.trimmed(), data.PatientDateOfBirth};
+}
+
+bool IsSameName(const QString &a, const QString &b)
+{
+    return a == b || LettersOf(a) == LettersOf(b); // views compare patients while they scroll
+}
+
+TSamePatient ComparePatients(const TPatient &a, const TPatient &b)
+{
+    TSamePatient result = spUnknown;
+    Compare(a.Name, b.Name, result, IsSameName);
+    Compare(a.DateOfBirth, b.DateOfBirth, result);
+    return result;
+}
+
+TSamePatient ComparePatients(const TIsobr &image1, const TIsobr &image2)
+{
+    TSamePatient result = ComparePatients(PatientOf(image1), PatientOf(image2));
+    Compare(image1.DicomHeaderData().PatientID, image2.DicomHeaderData().PatientID, result);
+    const IProtocolItem study1 = image1.Protocol(), study2 = image2.Protocol();
+    if (study1 && study2 && study1 != study2) {
+        result = std::max(result, ComparePatients(PatientOf(study1), PatientOf(study2)));
+        Compare(study1->ProtocolData().PatientID, study2->ProtocolData().PatientID, result);
+    }
+    return result;
+}
