@@ -7,6 +7,7 @@
 #include "platform/text/locale_text.h"
 #include "viewer/cine/kino_settings.h"
 #include "viewer/panels/overlays/overlay_notices.h"
+#include "viewer/panels/window_notices.h"
 
 #include <QComboBox>
 #include <QLineEdit>
@@ -123,10 +124,7 @@ void TfrmKino::ChangeImageKino(const IIsobr &image)
 
 std::intptr_t TfrmKino::HandleFormMessage(const TFormMessage &message)
 {
-    const auto *image = message.Msg == WM_MODULE_NOTIFY ? message.LParam<IIsobr>() : nullptr;
-    if (!image)
-        return 0;
-    FPanelIsobr->RepaintAllPanelWithImage(*image);
+    RepaintChanges(*FPanelIsobr, message);
     return 0;
 }
 

@@ -6,6 +6,7 @@
 #include "viewer/fluoro/fluorograph_settings.h"
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"
+#include "viewer/panels/window_notices.h"
 #include "viewer/print/print_form.h"
 
 #include <QScopedValueRollback>
@@ -131,6 +132,14 @@ void TfrmAnalisImageFlu::SaveSettings(TIniFileKIV &file)
 {
     FluorographSettings().SeriesPanelHeight = SeriesPanel().height();
     FluorographSettings().Save(file);
+}
+
+std::intptr_t TfrmAnalisImageFlu::HandleFormMessage(const TFormMessage &message)
+{
+    RepaintChanges(Panel(), message);
+    for (TPanelImage *const panel : SeriesPanel().ImagePanels())
+        RepaintChanges(*panel, message);
+    return 0;
 }
 
 void TfrmAnalisImageFlu::ImageChanged(TPanelImage *panel, std::uint8_t flags)

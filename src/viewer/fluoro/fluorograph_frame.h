@@ -20,6 +20,7 @@ class TStatusLine;
 class TfrmAnalisImageFlu : public QWidget,
                            public IFrameFluorograph,
                            public TModuleImageForm,
+                           public TBroadcastForm,
                            public IFilterDLGOwner {
 public:
     // Fills its parent. The owner outlives it.
@@ -38,6 +39,7 @@ public:
     void SaveSettings(TIniFileKIV &settings) override;
     bool CanCloseFrame() override { return true; } // nothing is being loaded
 
+    std::intptr_t HandleFormMessage(const TFormMessage &message) override;
     void ImageChanged(TPanelImage *panel, std::uint8_t flags) override;
     void GetMouseDownEvent(TPanelImage *panel, TMouseButtonEventMode &left, TMouseButtonEventMode &right,
                            TViewMouseEvent &event) override;

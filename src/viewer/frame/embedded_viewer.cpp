@@ -1,5 +1,7 @@
 #include "viewer/frame/embedded_viewer.h"
 
+#include "viewer/panels/window_notices.h"
+
 #include <QEvent>
 #include <QVBoxLayout>
 
@@ -15,7 +17,7 @@ TEmbeddedViewer::TEmbeddedViewer(const TdtmAnalisIMG &dataModule, const TImagesP
 
 std::intptr_t TEmbeddedViewer::HandleFormMessage(const TFormMessage &message)
 {
-    return message.LParam<IIsobr>() ? FFrame->WMMessageForm(message) : 0;
+    return message.LParam<IIsobr>() || message.WParam == mePatientNames ? FFrame->WMMessageForm(message) : 0;
 }
 
 void TEmbeddedViewer::showEvent(QShowEvent *event)

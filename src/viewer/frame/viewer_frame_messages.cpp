@@ -2,6 +2,7 @@
 
 #include "platform/window_hub.h"
 #include "viewer/frame/series_strip/select_serii.h"
+#include "viewer/panels/window_notices.h"
 #include "viewer/saving/saving_actions.h"
 
 namespace {
@@ -28,10 +29,13 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         const bool isShown = !studies->isEmpty() && *studies == FSaveStudyUIDList;
         return message.WParam == meShowStudies && isShown ? BringToFront() : 0;
     }
-    if (const auto *image = message.LParam<IIsobr>()) {
-        for (TPanelImage *panel : FPanelIsobr->ImagePanels())
-            panel->RepaintAllPanelWithImage(*image);
+    for (TPanelImage *panel : FPanelIsobr->ImagePanels())
+        RepaintChanges(*panel, message);
+    if (const auto *image = message.LParam<IIsobr>())
         frmSelectSerii->RepaintImage(*image);
+    if (message.WParam == mePatientNames) {
+        UpdateSeriesStrip();
+        UpdateLeftOut();
     }
     const auto *protocol = message.LParam<TProtocolID>();
     if (!protocol)

@@ -5,6 +5,7 @@
 #include "foundation/theme.h"
 #include "foundation/window_placement.h"
 #include "viewer/panels/scroll_bar.h"
+#include "viewer/panels/window_notices.h"
 #include "viewer/print/sheet_edges.h"
 
 #include <QActionGroup>
@@ -310,13 +311,10 @@ void TfrmPrintIsobr::showEvent(QShowEvent *)
 
 std::intptr_t TfrmPrintIsobr::HandleFormMessage(const TFormMessage &message)
 {
-    const auto *const image = message.LParam<IIsobr>();
-    if (message.Msg != WM_MODULE_NOTIFY || !image)
-        return 0;
     for (const auto &page : FSheets->Pages())
         for (TPanelImage *panel : page->ImagePanels())
-            panel->RepaintAllPanelWithImage(*image);
+            RepaintChanges(*panel, message);
     if (FPanelImage)
-        FPanelImage->RepaintAllPanelWithImage(*image);
+        RepaintChanges(*FPanelImage, message);
     return 0;
 }

@@ -7,6 +7,7 @@
 #include "foundation/theme.h"
 #include "foundation/window_placement.h"
 #include "image_model/image/study_item.h"
+#include "viewer/panels/window_notices.h"
 
 #include <QMenu>
 #include <QTextBrowser>
@@ -21,24 +22,35 @@ constexpr QRect DefaultPlace(50, 50, 670, 740);
 } // namespace
 
 TfrmStructReportView::TfrmStructReportView(QWidget *owner, const IIsobr &image, const QString &configFileName)
-    : QWidget(owner, Qt::Window), FImage(image), FConfigFileName(configFileName)
+    : QWidget(owner, Qt::Window), FImage(image), FConfigFileName(configFileName), FPage(new QTextBrowser)
 {
     setAttribute(Qt::WA_DeleteOnClose);
-    setWindowTitle("Структурированный отчет: " + image->GetProtocolPatientName());
-    QStringList page;
-    TSRContentItem(image->DicomDataset()->Attributes()).ExportToHtml(page, PatientAnonymization);
-    auto *const browser = new QTextBrowser;
-    browser->setOpenLinks(false);
-    browser->document()->setDocumentMargin(12);
-    browser->setHtml(page.join('\n'));
+    FPage->setOpenLinks(false);
+    FPage->document()->setDocumentMargin(12);
+    ShowReport(*image);
     auto *const layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     if (!FConfigFileName.isEmpty())
         AddSettingsMenu();
-    layout->addWidget(browser);
-    setFocusProxy(browser);
+    layout->addWidget(FPage);
+    setFocusProxy(FPage);
     PlaceWindow();
+}
+
+void TfrmStructReportView::ShowReport(TIsobr &image)
+{
+    setWindowTitle("Структурированный отчет: " + image.GetProtocolPatientName());
+    QStringList page;
+    TSRContentItem(image.DicomDataset()->Attributes()).ExportToHtml(page, PatientAnonymization);
+    FPage->setHtml(page.join('\n'));
+}
+
+std::intptr_t TfrmStructReportView::HandleFormMessage(const TFormMessage &message)
+{
+    if (const IIsobr image = FImage.lock(); image && message.WParam == mePatientNames)
+        ShowReport(*image);
+    return 0;
 }
 
 void TfrmStructReportView::AddSettingsMenu()

@@ -9,6 +9,7 @@
 #include "platform/window_hub.h"
 #include "viewer/module/data_module.h"
 #include "viewer/panels/scroll_bar.h"
+#include "viewer/panels/window_notices.h"
 
 #include <QHBoxLayout>
 #include <QPushButton>
@@ -102,10 +103,7 @@ public:
 
     std::intptr_t HandleFormMessage(const TFormMessage &message) override
     {
-        const auto *const image = message.LParam<IIsobr>();
-        if (message.Msg != WM_MODULE_NOTIFY || !image)
-            return 0;
-        Panel().RepaintAllPanelWithImage(*image);
+        RepaintChanges(Panel(), message);
         return 0;
     }
 

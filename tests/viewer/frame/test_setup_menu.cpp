@@ -111,12 +111,29 @@ TEST_F(SetupMenu, SetsUpHowDicomFilesAreWritten)
 {
     Open(1, raSmotr);
     WaitForImages();
+    TfrmAnalisIsobr other(DataModule, raImageViewer);
+    other.setAttribute(Qt::WA_DeleteOnClose, false);
+    other.show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !other.Frame().IsLoading(); }));
+    const IProtocolItem study = View().IsobrView()->Protocol();
+    const QString surname = study->ProtocolData().PatientName.section(' ', 0, 0);
+    Frame().ShowLeftOut("Не загружены:", {TLeftOutLine{study->ProtocolData().PatientName, ""}});
+    const auto naming = [&surname] {
+        int count = 0;
+        for (const QWidget *widget : QApplication::allWidgets())
+            count += widget->toolTip().contains(surname) || widget->windowTitle().contains(surname);
+        return count;
+    };
+    QTest::qWait(50);
+    EXPECT_GE(naming(), 3) << "both strips, and what was left out";
     WhenAsked([](QWidget &dialog) {
         dialog.findChildren<QRadioButton *>().at(2)->click();
         dialog.findChild<QCheckBox *>()->click();
         static_cast<QDialog &>(dialog).accept();
     });
     Choose("Настройка экспорта Dicom файлов");
+    QTest::qWait(50);
+    EXPECT_EQ(naming(), 0);
     EXPECT_TRUE(PatientAnonymization.exchange(false));
     EXPECT_EQ(FormatExportDicomFiles.exchange(dffExplicit), dffPacked);
     EXPECT_EQ(FrameSettings().FormatExportDicomFiles, dffPacked);

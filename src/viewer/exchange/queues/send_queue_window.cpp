@@ -3,6 +3,7 @@
 #include "database/ib_database.h"
 #include "foundation/application.h"
 #include "foundation/controls/grid/db_grid.h"
+#include "image_model/image/study_item.h"
 #include "viewer/exchange/queues/process_window.h"
 #include "viewer/exchange/queues/queue_rows.h"
 #include "viewer/module/data_module.h"
@@ -92,7 +93,7 @@ int TfrmSendDICOMServerControl::AddRow(const QString &patientName, const TSendSe
                                        qsizetype imageCount)
 {
     cdsSend.TakeStoredRecord(0, {{"ID", FID},
-                                 {"FIO", patientName},
+                                 {"FIO", ShownPatientName(patientName)},
                                  {"DICOMSRV", server.Caption},
                                  {"Status", StatusTexts[ssWaiting]},
                                  {"ImageCount", imageCount},

@@ -3,7 +3,7 @@
 #include "foundation/dialog_layout.h"
 #include "image_model/image/study_item.h"
 #include "viewer/frame/frame_settings.h"
-#include "viewer/panels/viewing_area.h"
+#include "viewer/panels/window_notices.h"
 
 #include <QButtonGroup>
 #include <QCheckBox>
@@ -42,16 +42,15 @@ public:
 
 } // namespace
 
-void SetUpDicomExport(TfrmPanelImageAll &panels)
+void SetUpDicomExport(QWidget &owner)
 {
-    TfrmSetupDicomExport dialog(&panels);
+    TfrmSetupDicomExport dialog(&owner);
     dialog.rgrTransferSyntax.button(FrameSettings().FormatExportDicomFiles)->setChecked(true);
     dialog.chbAnonimization.setChecked(PatientAnonymization);
     if (dialog.exec() != QDialog::Accepted)
         return;
     FrameSettings().SetFormatExportDicomFiles(dialog.rgrTransferSyntax.checkedId());
-    if (PatientAnonymization.exchange(dialog.chbAnonimization.isChecked())
-        == dialog.chbAnonimization.isChecked())
-        return;
-    panels.RePaintPanelImageAll();
+    const bool isAnonymous = dialog.chbAnonimization.isChecked();
+    if (PatientAnonymization.exchange(isAnonymous) != isAnonymous)
+        BroadcastToForms(WM_MODULE_NOTIFY, mePatientNames, isAnonymous);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-class TfrmPanelImageAll;
+class QWidget;
 
 // Asks how DICOM files are written, and whether the names of patients are shown and written at all.
-void SetUpDicomExport(TfrmPanelImageAll &panels);
+void SetUpDicomExport(QWidget &owner);
