@@ -1,9 +1,13 @@
 #include "image_model/image/isobr_list.h"
+#include "image_model/made_dicom.h"
 #include "measure/regions/activity_curves.h"
 #include "measure/regions/ismer_lists.h"
 
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 
 namespace {
@@ -35,9 +39,9 @@ void AddSquare(TIsobr &film, int side)
     film.AddNewOblastj(region);
 }
 
-TActivityCurve Curve(const std::vector<double> &values, double rate = 1)
+TActivityCurve Curve(const std::vector<double> &values)
 {
-    TActivityCurve curve{nullptr, rate, {}};
+    TActivityCurve curve;
     for (const double value : values)
         curve.Points.emplace_back(static_cast<double>(curve.Points.size()), value);
     return curve;
@@ -62,8 +66,8 @@ TEST(ActivityCurves, CountRegionsOverAllFilmsAndLeaveThemAsTheyWere)
     AddSquare(*second, 5);
     second->OblastjList().Delete(0); // the second one goes on as the second one
     first->MoveImageFrameFromKino(1);
-    first->SetPixels(3, 3, 77); // as when frames were summed up
-    first->SetSummaKadrKino(true);
+    first->ShowKinoSum(TByteBuffer::Zeroed(static_cast<std::size_t>(first->SizeIsobr())));
+    first->SetPixels(3, 3, 77);
     const std::int64_t shown = first->OblastjList().Items(0)->PlotnostjSum();
 
     const TActivityCurves curves = CalcActivityCurves({first, second});
@@ -81,6 +85,65 @@ TEST(ActivityCurves, CountRegionsOverAllFilmsAndLeaveThemAsTheyWere)
     EXPECT_EQ(first->KinoCurrentFrame(), 1);
     EXPECT_TRUE(first->SummaKadrKino());
     EXPECT_EQ(first->OblastjList().Items(0)->PlotnostjSum(), shown);
+}
+
+// The time of a film's frames stands in one of three places.
+TEST(ActivityCurves, FilmsOfNuclearMedicineHaveTheirOwnTime)
+{
+    constexpr int frameTime = 20'000; // milliseconds
+    const auto curveOf = [](const std::function<void(TDicomAttributes &)> &setTime) {
+        const auto frame = [](std::uint8_t value) { return std::vector<std::uint8_t>(100, value); };
+        const auto dataset = TMadeDicom{10, 10, 8}(frame(0), frame(40), frame(100), frame(60), frame(20));
+        setTime(dataset->Attributes());
+        const auto loaded = std::make_shared<TIsobr>(), film = std::make_shared<TIsobr>();
+        loaded->LoadDicomImage(*dataset);
+        AddSquare(*loaded, 4);
+        TMemoryStream record; // its time is in there, too
+        loaded->SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        const QTemporaryDir folder;
+        film->LoadKinoFromArhivStream(record, folder.filePath("film"));
+        return CalcActivityCurves({film}, 1).Curves[0];
+    };
+    const TActivityCurve curve =
+        curveOf([](TDicomAttributes &attributes) { attributes.AddVariant(0x0018, 0x1063, frameTime); });
+    EXPECT_EQ(curve.Points[3], QPointF(60, 100 * 16 / 20.0));
+    EXPECT_DOUBLE_EQ(CalcActivityTimes(curve).HalfFall, 85);
+
+    EXPECT_EQ(curveOf([](TDicomAttributes &attributes) {
+                  for (int i = 0; i < 5; ++i)
+                      attributes.Add(0x0018, 0x1065).SetAsInteger(i, i == 0 ? 0 : frameTime);
+              }).Points,
+              curve.Points);
+    EXPECT_EQ(curveOf([](TDicomAttributes &attributes) {
+                  for (const int frames : {2, 3}) {
+                      TDicomAttributes &phase = attributes.Add(0x0054, 0x0032).AddItem();
+                      phase.AddVariant(0x0054, 0x0033, frames);
+                      phase.AddVariant(0x0018, 0x1242, frameTime);
+                  }
+              }).Points,
+              curve.Points);
+    EXPECT_EQ(curveOf([](TDicomAttributes &) {}).Points[3].x(), 3) << "as the user has said";
+}
+
+TEST(ActivityCurves, PhasesCanDifferAndRest)
+{
+    TDicomAttributes attributes;
+    for (const int duration : {1000, 5000}) {
+        TDicomAttributes &phase = attributes.Add(0x0054, 0x0032).AddItem();
+        phase.AddVariant(0x0054, 0x0033, 2);
+        phase.AddVariant(0x0018, 0x1242, duration);
+        phase.AddVariant(0x0054, 0x0036, 500); // before the phase
+        phase.AddVariant(0x0054, 0x0038, 100); // after each frame
+    }
+    std::vector<double> starts;
+    for (const TFrameTime &time : ReadFrameTimes(attributes, 4))
+        starts.push_back(std::round(time.Start * 10) / 10);
+    EXPECT_EQ(starts, (std::vector{0.5, 1.6, 3.2, 8.3}));
+    EXPECT_EQ(ReadFrameTimes(attributes, 4)[3].Duration, 5);
+    EXPECT_EQ(ReadCineRate(attributes, 4), 0) << "no pace for the eye";
+    attributes.Add(0x0054, 0x0032).GetAttributes(1)->AddVariant(0x0018, 0x1242, 0);
+    EXPECT_TRUE(ReadFrameTimes(attributes, 4).empty());
 }
 
 TEST(ActivityCurves, LongStudiesAreShownInMinutes)
@@ -114,7 +177,7 @@ TEST(ActivityCurves, AreSmoothedFromTheirOldValues)
 TEST(ActivityCurves, TimesOfHalfAndFullActivity)
 {
     const auto times = [](const std::vector<double> &values) {
-        const TActivityTimes t = CalcActivityTimes(Curve(values), false);
+        const TActivityTimes t = CalcActivityTimes(Curve(values));
         return std::array{t.HalfRise, t.Maximum, t.HalfFall};
     };
     // Half of 100 is crossed between 20 and 60, and between 80 and 40. The top lies 20 / (2 * 40)

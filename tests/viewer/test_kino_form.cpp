@@ -3,11 +3,13 @@
 
 #include "foundation/controls/numeric_edits.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "measure/regions/ismer_lists.h"
 #include "support/dialog_answers.h"
 #include "support/input.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/cine/kino_settings.h"
 #include "viewer/frame/series_strip/series_panel.h"
+#include "viewer/measuring/kino_sum.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -364,6 +366,51 @@ TEST_F(KinoForm, TurnsToOtherFilmsFromTheirBeginning)
     OpenFilm(second);
     EXPECT_TRUE(Kino().isVisible());
     EXPECT_EQ(Position().maximum(), 3);
+}
+
+// In the window "Измерения" of the viewer, whose image is the film.
+TEST_F(KinoForm, MeasurementsAreThoseOfTheFrameShown)
+{
+    const auto region = std::make_shared<TOblastj>();
+    for (const TPoint point : {TPoint{10, 10}, TPoint{20, 10}, TPoint{20, 20}, TPoint{10, 20}})
+        region->ADD(point);
+    Film->AddNewOblastj(region);
+    Frame().Actions()[actIsmerOLD].setChecked(true);
+    const auto shows = [this](int sum) {
+        return std::ranges::any_of(Frame().findChildren<QLabel *>(), [=](const QLabel *label) {
+            return label->text() == QString::number(sum);
+        });
+    };
+    Press("sbtSled");
+    EXPECT_TRUE(shows(10 * 100));
+    Position().setValue(13);
+    EXPECT_TRUE(shows(130 * 100));
+    EnterRate("100");
+    Press("sbtPusk");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Position().value() > 15; }));
+    EXPECT_TRUE(shows(10 * Position().value() * 100));
+    Press("sbtPause");
+    EXPECT_TRUE(shows(10 * Position().value() * 100));
+    Kino().close();
+    EXPECT_FALSE(shows(130 * 100));
+}
+
+TEST_F(KinoForm, ASumIsSeenThroughAWindowOfItsOwn)
+{
+    Kino().close();
+    const auto window = [this] { return View().IsobrData()->WindowWidth; };
+    const auto showFrame = [&] { View().grab(); };
+    SumKinoFrames(*Film, 0, 19);
+    showFrame();
+    EXPECT_EQ(window(), Film->WindowWidth());
+    EXPECT_EQ(window(), 19 * 40) << "as the vessel is darker";
+    Film->MoveImageFrameFromKino(3);
+    View().RepaintImage();
+    showFrame();
+    EXPECT_EQ(window(), 256);
+    SumKinoFrames(*Film, 0, 19);
+    OpenFilm(Film);
+    EXPECT_EQ(Kino().GetActivePanel()->ImageView(0)->IsobrData()->WindowWidth, 256);
 }
 
 TEST_F(KinoForm, PlaysASeriesOfStills)

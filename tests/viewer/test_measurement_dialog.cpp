@@ -6,6 +6,7 @@
 #include "measure/regions/oblastj.h"
 #include "platform/files/byte_stream.h"
 #include "support/dialog_answers.h"
+#include "support/errors.h"
 #include "support/host_database.h"
 #include "support/input.h"
 #include "viewer/measuring/calibration.h"
@@ -335,23 +336,48 @@ TEST(RegionLibrary, KeepsOutlinesInTheHostsDatabase)
     EXPECT_FALSE(form.Oblastj());
 }
 
-TEST(KinoSum, StaysAtTheBrightestValue)
+TEST(KinoSum, IsExactOrRefused)
 {
-    TIsobrItemList frames;
-    for (const std::uint8_t value : {100, 120, 90}) {
-        const auto frame = std::make_shared<TIsobr>();
-        frame->CreateIsobrBuffer(4, 4, 8);
-        std::fill_n(frame->BitsPtr(), frame->SizeIsobr(), value);
-        frames.Add(frame);
+    const auto film = [](int bits, const std::vector<int> &values) {
+        TIsobrItemList frames;
+        for (const int value : values) {
+            const auto frame = std::make_shared<TIsobr>();
+            frame->CreateIsobrBuffer(5, 4, bits);
+            for (int i = 0; i < 20; ++i)
+                frame->SetPixels(i % 5, i / 5, value + i);
+            frames.Add(frame);
+        }
+        const auto cine = std::make_shared<TIsobr>();
+        cine->CreateImageKinoFromImageList(frames);
+        cine->SetWindowWidth(60);
+        cine->SetWindowCenter(30);
+        cine->SetModified(false);
+        return cine;
+    };
+    for (const auto &[bits, values] :
+         {std::pair(8, std::vector{100, 110, 90}), {16, {30'000, 20'000, 17'000}}}) {
+        const IIsobr cine = film(bits, values);
+        const TImgRef pixels(*cine);
+        SumKinoFrames(*cine, 0, 1);
+        EXPECT_EQ(cine->GetPixels(3, 1), values[0] + values[1] + 2 * 8);
+        EXPECT_TRUE(cine->SummaKadrKino());
+        EXPECT_EQ(ErrorOf([&] { SumKinoFrames(*cine, 0, 2); }),
+                  "Сумма кадров 1-3 не помещается в изображение. Наибольший диапазон: 1-2.");
+        EXPECT_EQ(cine->GetPixels(3, 1), values[0] + values[1] + 2 * 8);
+
+        // The window of the sum stays with the sum.
+        TMemoryStream record;
+        cine->SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        const QTemporaryDir folder;
+        TIsobr stored;
+        stored.LoadKinoFromArhivStream(record, folder.filePath("film"));
+        EXPECT_EQ(stored.WindowWidth(), 60);
+        EXPECT_NE(cine->WindowWidth(), 60);
+        cine->MoveImageFrameFromKino(2);
+        EXPECT_EQ(cine->GetPixels(3, 1), values[2] + 8);
+        EXPECT_EQ(cine->WindowWidth(), 60);
+        EXPECT_FALSE(cine->SummaKadrKino());
+        EXPECT_FALSE(cine->Modified());
     }
-    TIsobr cine;
-    cine.CreateImageKinoFromImageList(frames);
-    SumKinoFrames(cine, 0, 1);
-    EXPECT_EQ(cine.GetPixels(1, 1), 220);
-    EXPECT_TRUE(cine.SummaKadrKino());
-    SumKinoFrames(cine, 0, 2);
-    EXPECT_EQ(cine.GetPixels(1, 1), 255);
-    cine.MoveImageFrameFromKino(2);
-    EXPECT_EQ(cine.GetPixels(1, 1), 90);
-    EXPECT_FALSE(cine.SummaKadrKino());
 }

@@ -116,7 +116,7 @@ void TIsobr::WriteArchiveHead(TByteStream &stream)
     const auto colors = static_cast<std::int32_t>(FDIB.Colors.size());
     WriteValue<std::int32_t>(stream, TBitmapHeader::Length + 4 * colors);
     WriteBitmapHeader(stream);
-    TIsobrData data = FIsobrData;
+    TIsobrData data = DataWithoutSum();
     data.WCenter = AddLevels(data.WCenter, -std::int64_t{data.RescaleIntercept});
     WriteValue<TIsobrData>(stream, data);
     WriteValue<double>(stream, FScaleX);

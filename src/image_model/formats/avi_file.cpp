@@ -8,6 +8,7 @@
 #include "platform/text/exception_text.h"
 
 #include <QFile>
+#include <QScopedValueRollback>
 
 #include <stdexcept>
 
@@ -131,6 +132,7 @@ void TIsobr::SaveToFileAVI(const QString &fileName)
 
 void TIsobr::WriteKinoAVI(TByteStream &stream)
 {
+    const QScopedValueRollback ownWindow(FIsobrData, DataWithoutSum());
     const int bitCount = IsGrey16() ? 8 : BitCount();
     TAviWriter writer(stream, {Width(), Height(), bitCount, FDIB.Colors, FKinoFrameCount, FKinoFrameRate});
     TByteBuffer levels;

@@ -159,10 +159,11 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
     }
     TDicomAttributes &attributes = object->Attributes();
     if (!Empty()) {
-        SetIfPresent(attributes, 0x0028, 0x1050, WindowCenter());
-        SetIfPresent(attributes, 0x0028, 0x1051, WindowWidth());
-        SetIfPresent(attributes, 0x2809, 0x2000, WindowCenter()); // which go before those when read
-        SetIfPresent(attributes, 0x2809, 0x2001, WindowWidth());
+        const TIsobrData data = DataWithoutSum();
+        SetIfPresent(attributes, 0x0028, 0x1050, data.WCenter);
+        SetIfPresent(attributes, 0x0028, 0x1051, data.WWidth);
+        SetIfPresent(attributes, 0x2809, 0x2000, data.WCenter); // which go before those when read
+        SetIfPresent(attributes, 0x2809, 0x2001, data.WWidth);
         AddDicomFrames(*object);
         if (const std::string &uid = ChangedPixelsUID(); !uid.empty())
             attributes.AddVariant(0x0008, 0x0018, uid);
@@ -306,23 +307,24 @@ std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()
         return dataset;
 
     const bool isSigned = IsGrey16() && !FDicomHeaderData.PixelRepresentation;
+    const TIsobrData data = DataWithoutSum();
     attributes.AddVariant(0x0028, 0x0010, Height());
     attributes.AddVariant(0x0028, 0x0011, Width());
     if (BitCount() == 8 || IsGrey16()) {
         DescribeGrey(attributes, BitCount(), isSigned, {});
-        attributes.AddVariant(0x0028, 0x1052, FIsobrData.RescaleIntercept);
+        attributes.AddVariant(0x0028, 0x1052, data.RescaleIntercept);
         attributes.Add(0x0028, 0x1053).SetAsFloat(0, FDicomHeaderData.RescaleSlope);
         attributes.AddVariant(0x0028, 0x1054, "US");
-        attributes.AddVariant(0x0028, 0x1050, WindowCenter());
-        attributes.AddVariant(0x0028, 0x1051, WindowWidth());
+        attributes.AddVariant(0x0028, 0x1050, data.WCenter);
+        attributes.AddVariant(0x0028, 0x1051, data.WWidth);
     } else {
         DescribeAsRGB(attributes);
     }
     if (FIsKino)
         attributes.AddVariant(0x0028, 0x0008, FKinoFrameCount);
     if (BitCount() == 8 || IsGrey16()) {
-        attributes.AddVariant(0x0028, 0x0106, FIsobrData.Pmin);
-        attributes.AddVariant(0x0028, 0x0107, FIsobrData.Pmax);
+        attributes.AddVariant(0x0028, 0x0106, data.Pmin);
+        attributes.AddVariant(0x0028, 0x0107, data.Pmax);
     }
     TDicomAttribute &spacing = attributes.Add(0x0028, 0x0030);
     spacing.SetAsFloat(0, FScaleY);

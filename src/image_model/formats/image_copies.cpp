@@ -22,6 +22,8 @@ IIsobr TIsobr::CloneIsobr()
         }
         copy->TakeDescription(*this);
         copy->FIsKino = FIsKino.load();
+        copy->FSummaKadrKino = FSummaKadrKino.load();
+        copy->FFilmData = FFilmData;
         copy->FIsKinoAVI = FIsKinoAVI.load();
         copy->FKinoFileName = FKinoFileName;
         copy->FKinoFrameCount = FKinoFrameCount;
@@ -89,7 +91,7 @@ IIsobr TIsobr::CloneIsobrFrameFromKino(bool subtract)
     const IIsobr copy = CloneIsobr();
     copy->SetSeries(nullptr);
     const std::scoped_lock lock(copy->FLock);
-    copy->FIsKino = false;
+    copy->FIsKino = copy->FSummaKadrKino = false;
     copy->FreeKinoFile();
     copy->KeepHeaderOfFrame(KinoCurrentFrame());
     copy->BecomeNewObject();
@@ -180,8 +182,7 @@ IIsobr TIsobr::GetImageFrameFromKino(int frame)
         own.AddVariant(0x0028, 0x1051, copy->FIsobrData.WWidth);
     }
     const TDicomAttribute *spacing = FindFrameFunction(own, 0x0028, 0x0030);
-    const bool isCalibrated = copy->FScaleX != 1 || copy->FScaleY != 1;
-    if (!isCalibrated && spacing && spacing->GetAsFloat(0) > 0 && spacing->GetAsFloat(1) > 0) {
+    if (!copy->Calibrated() && spacing && spacing->GetAsFloat(0) > 0 && spacing->GetAsFloat(1) > 0) {
         copy->FScaleX = spacing->GetAsFloat(1);
         copy->FScaleY = spacing->GetAsFloat(0);
     }

@@ -99,7 +99,7 @@ std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
     WriteValue<std::uint16_t>(stream, CurrentVersion);
     StreamWriteAnsiStr(stream, {});
     StreamWriteStrAnsi(stream, FIsobrDataID.Marker);
-    TIsobrData data = FIsobrData;
+    TIsobrData data = DataWithoutSum();
     data.WCenter = AddLevels(data.WCenter, -std::int64_t{data.RescaleIntercept});
     WriteValue<TIsobrData>(stream, data);
     WriteValue<double>(stream, FScaleX);

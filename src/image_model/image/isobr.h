@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dicom/film_times.h"
 #include "image_model/geometry/pixel_buffer.h"
 #include "image_model/image/image_types.h"
 #include "image_model/image/pixel_store.h"
@@ -7,6 +8,7 @@
 #include <QStringList>
 
 #include <atomic>
+#include <climits>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -103,6 +105,7 @@ public:
     virtual void RestorePrimaryImageData();
 
     const TImageProcessProcedures &ImageProcessing() const { return FImageProcessing; }
+    bool Turned() const;                                    // by these steps: the original's rows are columns
     void SetImageProcessing(TImageProcessProcedures steps); // without doing them
     void CompactImageProcessing();                          // drops steps that undo each other
     void DeleteImageProcessItems(int index, int count);
@@ -149,6 +152,7 @@ public:
     double ScaleY() const { return FScaleY; }
     void SetScaleX(double value) { ChangeScale(FScaleX, value); }
     void SetScaleY(double value) { ChangeScale(FScaleY, value); }
+    bool Calibrated() const { return FScaleX != 1 || FScaleY != 1; }
 
     // Window (modality values), palette, look-up table
     const TIsobrData IsobrData() const { return Locked(FIsobrData); }
@@ -214,15 +218,20 @@ public:
     int KinoFrameCount() const { return FKinoFrameCount; }
     int KinoCurrentFrame() const { return FKinoCurrentFrame; }
     void SetKinoCurrentFrame(int value) { FKinoCurrentFrame = value; }
-    double KinoFrameRate() const { return FKinoFrameRate; } // frames a second
+    double KinoFrameRate() const { return FKinoFrameRate; } // frames a second, to play it
     void SetKinoFrameRate(double value) { FKinoFrameRate = value; }
+    TFrameTimes KinoFrameTimes() const; // when the frames were taken; empty: nobody knows
     int KinoNumberMinFrame() const { return FNumberMinFrame; }
+    // A sum of frames in place of the picture, until a frame is shown. It has a density range and a
+    // window of its own; records have those of the film.
     bool SummaKadrKino() const { return FSummaKadrKino; }
-    void SetSummaKadrKino(bool value) { FSummaKadrKino = value; }
+    void ShowKinoSum(TByteBuffer bits);
     bool KinoLoaded() const { return FKinoLoaded; }
     QString KinoFileName() const;
     bool IsKinoAVI() const { return FIsKinoAVI; } // its frames stay in an AVI file
     void MoveImageFrameFromKino(int frame);
+    // The pixels of all frames, or of some, as BitsPtr has them; the shown one stays.
+    void ForEachKinoFrame(const std::function<void(TByteSpan)> &use, int first = 0, int last = INT_MAX);
     IIsobr GetImageFrameFromKino(int frame); // a still, numbered from 1; the film moves there too
     void AssignKinoFile(const QString &fileName, bool isKinoAVI);    // of frames like this image
     void ImportFromFileAVI(const QString &fileName);                 // the file is the image's from now on
@@ -393,6 +402,8 @@ protected:
     void LoadDicomOverlay();                                      // from the data set
 
 private:
+    static constexpr double DefaultKinoRate = 25; // of DICOM films that name none
+
     struct TDIB {
         int Width = 0, Height = 0, BitCount = 0;
         bool Grey16 = false; // 16 bits are one grey value, not a colour
@@ -424,6 +435,7 @@ private:
     void ChangeScale(double &scale, double value);
     void SetStoredWindow(std::int64_t width, std::int64_t center);
     TStoredWindow ModalityWindow(std::int64_t storedWidth, std::int64_t storedCenter) const;
+    TIsobrData DataWithoutSum() const;
     void SetDensityRange(std::int64_t minValue, std::int64_t maxValue);
     bool HasWholeSamples() const { return BitCount() >= 8 && (BitCount() != 16 || IsGrey16()); }
     void WriteColorTable(const TRGBPalette &palette);
@@ -440,8 +452,7 @@ private:
     void ReplaceBits(TByteBuffer bits);
     void ReloadPixels();
     void DropPixels();
-    void CreateKinoFile(const QString &fileName = {});                // without a name a temporary one
-    void ForEachKinoFrame(const std::function<void(TByteSpan)> &use); // the shown one stays
+    void CreateKinoFile(const QString &fileName = {}); // without a name a temporary one
     void AttachKinoAVIFile(const QString &fileName);
     void TakeKinoAVI(const QString &fileName, std::unique_ptr<ThxPlayVideo> video);
     ThxPlayVideo &KinoVideo();
@@ -547,6 +558,7 @@ private:
     std::unique_ptr<ThxPlayVideo> FhxAVIFile; // opened when a frame is needed
     int FKinoCurrentFrame = 0, FNumberMinFrame = 0, FKinoFrameCount = 0;
     double FKinoFrameRate = 0;
+    TIsobrData FFilmData; // while a sum is shown: the range and the window of the film
 
     TDicomImageDataType FDicomImageDataType = ditImage;
     std::unique_ptr<TDicomDataset> FDicomDataSet;

@@ -130,8 +130,8 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     TDicomImage &frames = *source.ImageData();
     CreateDicomBuffer(frames.Width(), frames.Height(), BufferBitCount(frames));
     FDicomHeaderData.PixelRepresentation = frames.PixelRepresentation();
-    const double frameTime = source.GetFloat(0x0018, 0x1063); // milliseconds
-    FKinoFrameRate = frameTime > 0 ? 1000 / frameTime : 25;
+    const double rate = ReadCineRate(source, frames.GetFrameCount());
+    FKinoFrameRate = rate > 0 ? rate : DefaultKinoRate;
     ReadDicomFrames(source, frames, onlyFirstFrame);
     if (HasPalette()) {
         FIsobrData.TipPalette = frames.PhotometricInterpretation() == "MONOCHROME1" ? tpInvers : tpGray;

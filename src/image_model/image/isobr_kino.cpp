@@ -1,5 +1,6 @@
 #include "image_model/image/isobr.h"
 
+#include "dicom/dataset.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr_list.h"
 #include "imaging/film/play_video.h"
@@ -82,6 +83,7 @@ void TIsobr::MoveImageFrameFromKino(int frame)
     FKinoCurrentFrame = frame;
     if (FIsKinoAVI && !FDIB.Bits.Empty() && frame >= 0)
         ReadKinoAVIFrame(frame);
+    FIsobrData = DataWithoutSum();
     FSummaKadrKino = false;
     if (!FKinoArhiveStream || FDIB.Bits.Empty() || frame < 0)
         return;
@@ -92,10 +94,47 @@ void TIsobr::MoveImageFrameFromKino(int frame)
     PixelsChanged();
 }
 
-void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use)
+void TIsobr::ShowKinoSum(TByteBuffer bits)
 {
+    const std::scoped_lock lock(FLock);
+    const bool modified = FModified;
+    SetBits(std::move(bits));
+    if (!FSummaKadrKino)
+        FFilmData = FIsobrData;
+    FSummaKadrKino = true;
+    CalculateMinMax();
+    FModified = modified;
+}
+
+TIsobrData TIsobr::DataWithoutSum() const
+{
+    TIsobrData data = FIsobrData;
+    if (FSummaKadrKino) {
+        data.Pmin = FFilmData.Pmin;
+        data.Pmax = FFilmData.Pmax;
+        data.WWidth = FFilmData.WWidth;
+        data.WCenter = FFilmData.WCenter;
+    }
+    return data;
+}
+
+TFrameTimes TIsobr::KinoFrameTimes() const
+{
+    const std::scoped_lock lock(FLock);
+    if (FDicomDataSet) {
+        TFrameTimes times = ReadFrameTimes(FDicomDataSet->Attributes(), FKinoFrameCount);
+        if (!times.empty() || FKinoFrameRate == DefaultKinoRate)
+            return times;
+    }
+    return FKinoFrameRate > 0 ? EvenFrameTimes(1 / FKinoFrameRate, FKinoFrameCount) : TFrameTimes();
+}
+
+void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use, int first, int last)
+{
+    const std::scoped_lock lock(FLock);
+    last = std::min(last, FKinoFrameCount - 1);
     if (FIsKinoAVI) {
-        for (int i = 0; i < FKinoFrameCount; ++i)
+        for (int i = first; i <= last; ++i)
             use(KinoVideo().ReadFrame(i).Span());
         return;
     }
@@ -104,7 +143,7 @@ void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use)
         own = std::make_unique<TFileStream>(FKinoFileName, TFileMode::OpenRead);
     TFileStream &file = own ? *own : *FKinoArhiveStream;
     TByteBuffer frame(static_cast<std::size_t>(SizeIsobr()));
-    for (int i = 0; i < FKinoFrameCount; ++i) {
+    for (int i = first; i <= last; ++i) {
         file.SetPosition(i * SizeIsobr());
         file.ReadExactly(frame.Data(), frame.Size());
         use(frame.Span());

@@ -51,15 +51,16 @@ void MoveMeasurementsBack(TIsobr &image)
     }
 }
 
-bool IsTurned(const TImageProcessProcedures &steps)
+} // namespace
+
+bool TIsobr::Turned() const
 {
+    const std::scoped_lock lock(FLock);
     const auto isTurn = [](const TImageProcessItem &step) {
         return step.Proc == ipRotate90Right || step.Proc == ipRotate90Left;
     };
-    return std::ranges::count_if(steps, isTurn) % 2 != 0;
+    return std::ranges::count_if(FImageProcessing, isTurn) % 2 != 0;
 }
-
-} // namespace
 
 void TIsobr::SetImageProcessing(TImageProcessProcedures steps)
 {
@@ -126,12 +127,13 @@ void TIsobr::RestorePrimaryImageData()
     }
     FCurrPixels = stored.FCurrPixels;
     FIsobrData = stored.FIsobrData;
+    FSummaKadrKino = false;
     FLut = stored.FLut;
     FLUTTableChanged = stored.FLUTTableChanged;
     std::swap(FDicomDataSet, stored.FDicomDataSet);
     FDicomHeaderData = stored.FDicomHeaderData;
     FDICOMHeaderChanged = stored.FDICOMHeaderChanged;
-    if (IsTurned(FImageProcessing))
+    if (Turned())
         std::swap(FScaleX, FScaleY);
     MoveMeasurementsBack(*this);
     FImageProcessing.clear();

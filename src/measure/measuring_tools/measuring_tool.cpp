@@ -25,7 +25,7 @@ TIsobr &ThxCustomMeasuringTool::Image() const
 
 TMeasureUnit ThxCustomMeasuringTool::MeasureUnit() const
 {
-    return IsCalibrated(Image()) ? muMM : muPixel;
+    return Image().Calibrated() ? muMM : muPixel;
 }
 
 QString ThxCustomMeasuringTool::MeasureUnitCaption() const
@@ -46,11 +46,6 @@ TPointF CanvasDelta(TPoint from, TPoint to, const TImageViewArea &area)
 float MeasuredLength(TPointF a, TPointF b, const TMeasuringScale &scale)
 {
     return static_cast<float>(std::hypot((double{b.X} - a.X) * scale.Mx, (double{b.Y} - a.Y) * scale.My));
-}
-
-bool IsCalibrated(const TIsobr &image)
-{
-    return image.ScaleX() != 1 || image.ScaleY() != 1;
 }
 
 double PixelAspect(const TIsobr *image)

@@ -84,7 +84,6 @@ float MeasuredLength(TPointF a, TPointF b, const TMeasuringScale &scale);
 // The height of the image's pixels by their width, for angles and perpendiculars (see
 // plane_geometry.h); 1 without an image.
 double PixelAspect(const TIsobr *image);
-bool IsCalibrated(const TIsobr &image); // it has millimetres
 
 // From canvas pixels of the view to the paper; see ImageToPrintPoint.
 struct TMeasuringPrint {

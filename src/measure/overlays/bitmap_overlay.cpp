@@ -30,7 +30,7 @@ TkivBitmapOverlay::TkivBitmapOverlay(const TIsobr &image, TIsobr &shown, QPointF
 
 bool TkivBitmapOverlay::HasSize() const
 {
-    return IsCalibrated(FIsobr);
+    return FIsobr.Calibrated();
 }
 
 QTransform TkivBitmapOverlay::Place(const TOverlayFrame &view) const

@@ -4,7 +4,7 @@
 #include "measure/regions/ismer_lists.h"
 
 #include <algorithm>
-#include <stdexcept>
+#include <utility>
 
 namespace {
 
@@ -44,70 +44,53 @@ std::vector<TTrackedRegion> TrackRegions(TIsobr &film, std::vector<TActivityCurv
     return regions;
 }
 
-// Gives a film back its picture, which may be a sum of frames, after others were shown.
-class TShownFrame {
-public:
-    explicit TShownFrame(TIsobr &film)
-        : FFilm(film),
-          FBits(TByteBuffer::CopyOf({film.BitsPtr(), static_cast<std::size_t>(film.SizeIsobr())})),
-          FFrame(film.KinoCurrentFrame()),
-          FIsSum(film.SummaKadrKino())
-    {
-    }
-    ~TShownFrame()
-    {
-        FFilm.SetBits(std::move(FBits));
-        FFilm.SetKinoCurrentFrame(FFrame);
-        FFilm.SetSummaKadrKino(FIsSum);
-    }
-    TShownFrame(const TShownFrame &) = delete;
-    TShownFrame &operator=(const TShownFrame &) = delete;
-
-private:
-    TIsobr &FFilm;
-    TByteBuffer FBits;
-    const int FFrame;
-    const bool FIsSum;
+struct TTimedFilm {
+    IIsobr Image;
+    TFrameTimes Times;
+    double Start; // seconds
 };
 
-void AddFilm(TIsobr &film, double secondsPerUnit, double &time, std::vector<TActivityCurve> &curves)
+void AddFilm(const TTimedFilm &timed, double secondsPerUnit, std::vector<TActivityCurve> &curves)
 {
+    TIsobr &film = *timed.Image;
     const TImgRef pixels(film);
-    if (!film.BitsPtr())
-        throw std::runtime_error("Кадры серии недоступны.");
-    const double frameTime = 1 / film.KinoFrameRate();
     const std::vector<TTrackedRegion> regions = TrackRegions(film, curves);
     const TDensitySums sums(film);
-    const TShownFrame shown(film);
-    for (int frame = 0; frame < film.KinoFrameCount(); ++frame) {
-        film.MoveImageFrameFromKino(frame);
-        time += frameTime / secondsPerUnit;
+    auto frame = timed.Times.begin();
+    film.ForEachKinoFrame([&](TByteSpan bits) {
+        const double end = timed.Start + frame->Start + frame->Duration;
         for (const TTrackedRegion &region : regions)
-            region.Curve->Points.emplace_back(
-                time, static_cast<double>(sums.Of(film.BitsPtr(), region.Pixels)) / frameTime);
-    }
+            region.Curve->Points.emplace_back(end / secondsPerUnit,
+                                              static_cast<double>(sums.Of(bits.data(), region.Pixels))
+                                                  / frame->Duration);
+        ++frame;
+    });
 }
 
 } // namespace
 
-TActivityCurves CalcActivityCurves(const std::vector<IIsobr> &films)
+TActivityCurves CalcActivityCurves(const std::vector<IIsobr> &films, double unknownFrameTime)
 {
     TActivityCurves result;
     if (films.empty())
         return result;
     for (const std::shared_ptr<TOblastj> &region : films.front()->OblastjList())
-        result.Curves.push_back({region, films.front()->KinoFrameRate(), {{0, 0}}});
+        result.Curves.push_back({region, {{0, 0}}});
 
+    std::vector<TTimedFilm> timed;
     double duration = 0;
-    const auto hasTime = [](const TIsobr &film) { return film.IsKino() && film.KinoFrameRate() > 0; };
-    for (const IIsobr &film : films)
-        if (hasTime(*film))
-            duration += film->KinoFrameCount() / film->KinoFrameRate();
+    for (const IIsobr &image : films) {
+        TFrameTimes times = image->IsKino() ? image->KinoFrameTimes() : TFrameTimes();
+        if (times.empty() && image->IsKino() && unknownFrameTime > 0)
+            times = EvenFrameTimes(unknownFrameTime, image->KinoFrameCount());
+        if (times.empty())
+            continue;
+        const double end = duration + times.back().Start + times.back().Duration;
+        timed.push_back({image, std::move(times), std::exchange(duration, end)});
+    }
     result.IsMinuteScale = duration > LongStudy;
-    double time = 0;
-    for (const IIsobr &film : films)
-        if (hasTime(*film))
-            AddFilm(*film, result.IsMinuteScale ? 60 : 1, time, result.Curves);
+    for (const TTimedFilm &film : timed)
+        AddFilm(film, result.IsMinuteScale ? 60 : 1, result.Curves);
     return result;
 }
 
@@ -151,7 +134,7 @@ double TActivityCurve::ValueAt(double time) const
     return step.x() > 0 ? before.y() + (time - before.x()) / step.x() * step.y() : 0;
 }
 
-TActivityTimes CalcActivityTimes(const TActivityCurve &curve, bool isMinuteScale)
+TActivityTimes CalcActivityTimes(const TActivityCurve &curve)
 {
     const std::vector<QPointF> &points = curve.Points;
     if (points.empty())
@@ -185,7 +168,8 @@ TActivityTimes CalcActivityTimes(const TActivityCurve &curve, bool isMinuteScale
     // The top of the parabola through the highest point and both neighbours.
     const double before = top > 0 ? At(points, top - 1) : 0, after = top < last ? At(points, top + 1) : 0;
     const double fallOff = highest - std::min(before, after);
-    if (curve.FrameRate > 0 && fallOff > 0)
-        times.Maximum += (after - before) / (2 * curve.FrameRate * fallOff) / (isMinuteScale ? 60 : 1);
+    if (top > 0 && fallOff > 0)
+        times.Maximum += (after - before) / (2 * fallOff)
+                         * (times.Maximum - points[static_cast<std::size_t>(top - 1)].x());
     return times;
 }

@@ -7,7 +7,6 @@
 // The counts per second inside a region, over the time of a study.
 struct TActivityCurve {
     std::shared_ptr<TOblastj> Region;
-    double FrameRate = 0;        // of the region's image
     std::vector<QPointF> Points; // each stands at the end of its frame; the first one is (0, 0)
 
     void Smooth3();
@@ -25,11 +24,12 @@ struct TActivityCurves {
 };
 
 // One curve for each region of the first film; the regions with the same numbers on the next ones
-// continue them. The films stay as they are.
-TActivityCurves CalcActivityCurves(const std::vector<IIsobr> &films);
+// continue them. Films whose frame times nobody knows take the given one, in seconds, or are left
+// out.
+TActivityCurves CalcActivityCurves(const std::vector<IIsobr> &films, double unknownFrameTime = 0);
 
 // When the curve reaches half of its maximum, the maximum, and half of it again.
 struct TActivityTimes {
     double HalfRise = 0, Maximum = 0, HalfFall = 0;
 };
-TActivityTimes CalcActivityTimes(const TActivityCurve &curve, bool isMinuteScale);
+TActivityTimes CalcActivityTimes(const TActivityCurve &curve);

@@ -80,6 +80,7 @@ void TfrmKino::StartThread()
 void TfrmKino::TakeImage(const IIsobr &image)
 {
     FIsobrKino = image;
+    image->MoveImageFrameFromKino(0); // ends a sum of frames, which has a window of its own
     FSaveIsobrData = image->IsobrData();
     FSubtraction.Forget();
     FPanelIsobr->AssignImageKino(image);
@@ -108,6 +109,7 @@ void TfrmKino::LetGoOfImage()
     image->MoveImageFrameFromKino(0);
     FPanelIsobr->ClearPanel(true);
     OverlayChanged(image);
+    FKinoOwner.FrameShown();
 }
 
 void TfrmKino::ChangeImageKino(const IIsobr &image)
@@ -226,6 +228,7 @@ void TfrmKino::ShowFrame()
         FPanelIsobr->ImageView(0)->RepaintImage();
     else
         OverlayChanged(FIsobrKino); // the viewer shows the same pixels
+    FKinoOwner.FrameShown();
 }
 
 void TfrmKino::ShowTime()

@@ -120,7 +120,10 @@ void TfrmKino::CreatePlaybackButtons(QHBoxLayout &bar)
 {
     sbtPusk = AddButton(bar, "sbtPusk", "play", "Пуск", [this] { Start(); });
     sbtStop = AddButton(bar, "sbtStop", "stop", "Стоп", [this] { Stop(); });
-    sbtPause = AddButton(bar, "sbtPause", "pause", "Пауза", [this] { Pause(); });
+    sbtPause = AddButton(bar, "sbtPause", "pause", "Пауза", [this] {
+        Pause();
+        ShowFrame(); // for the viewer, too
+    });
     sbtPredid = AddButton(bar, "sbtPredid", "frame_previous", "Предыдущий кадр", [this] { Step(-1); });
     sbtSled = AddButton(bar, "sbtSled", "frame_next", "Следующий кадр", [this] { Step(1); });
     for (QToolButton *step : {sbtPredid, sbtSled}) {

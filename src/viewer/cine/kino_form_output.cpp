@@ -2,6 +2,7 @@
 
 #include "foundation/message_dialog.h"
 #include "foundation/wait_cursor.h"
+#include "platform/rounding.h"
 
 #include <QFileDialog>
 #include <QScopeGuard>
@@ -35,10 +36,13 @@ void TfrmKino::SaveFrame()
     const int frame = FTimerThread->GetNumberFrame();
     FSubtraction.MoveToFrame(*FIsobrKino, frame); // the viewer may have turned to another one
     const IIsobr still = FIsobrKino->CloneIsobrFrameFromKino(FSubtraction.On());
+    const TFrameTimes times = FIsobrKino->KinoFrameTimes();
+    const std::int64_t sinceFirstFrame = frame < std::ssize(times)
+                                             ? RoundTo<std::int64_t>(times[frame].Start * 1000)
+                                             : std::int64_t{frame} * FFrameLengthOriginal;
     WithPlainFilm([&] {
         FIsobrKino->SetIsobrData(FSaveIsobrData);
-        FKinoOwner.AddKinoFrameImage(still,
-                                     FrameTime(*FIsobrKino, std::int64_t{frame} * FFrameLengthOriginal));
+        FKinoOwner.AddKinoFrameImage(still, FrameTime(*FIsobrKino, sinceFirstFrame));
     });
 }
 

@@ -15,6 +15,7 @@ public:
     virtual ~IPrintKinoImageOwner() = default;
     virtual void AddKinoFrameImage(const IIsobr &image, TDateTime dateTime) = 0; // a still of the film
     virtual bool IsImageViewerMode() = 0; // the program by itself, which has no settings
+    virtual void FrameShown() = 0;        // the film has other pixels now
     // The film of the viewer's list next to this one; null without one.
     virtual IIsobr GetNextKinoImage(const IIsobr &image) = 0;
     virtual IIsobr GetPriorKinoImage(const IIsobr &image) = 0;

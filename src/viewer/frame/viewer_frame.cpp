@@ -340,10 +340,15 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
         if (frmSelectSerii && !FPanelIsobr->HasMPR())
             frmSelectSerii->ChangeActiveImage(image);
         FActions.SetDisabled(actDeleteIsmer, drNoImage, !image);
-        UpdatePixelValue();
-        if (TfrmIsmerDLG *const dialog = IsmerForm())
-            dialog->ChangeActiveIsobr(FIsmerDialog->GetActiveIsobr());
+        PixelsChanged();
     }
+}
+
+void TframeAnalisIsobr::PixelsChanged()
+{
+    UpdatePixelValue();
+    if (TfrmIsmerDLG *const dialog = IsmerForm())
+        dialog->ChangeActiveIsobr(FIsmerDialog->GetActiveIsobr());
 }
 
 QMenu *TframeAnalisIsobr::GetSelectPopupMenu(TPanelImage *panel)

@@ -60,7 +60,8 @@ public:
     // For whoever but the loader has added images to the list or taken some out. What shows the
     // list follows, whatever the view mode.
     void ImageListChanged();
-    void CloseKino(); // its film looks as it did before
+    void CloseKino();     // its film looks as it did before
+    void PixelsChanged(); // of the active image, a film: what tells their values follows
     // Before the images go, with the window or for others. False when they stay: the user wants it,
     // or they are being saved. The window then hides and closes by itself.
     bool QueryClose(bool closesWindow = true);

@@ -221,7 +221,6 @@ void TfrmIsmerDLG::SumFrames()
                 QStringLiteral("Неверный диапазон кадров \"%1\".").arg(range).toStdString());
         SumKinoFrames(*image, from - 1, to - 1);
     }
-    image->CalculateMinMax();
     FAnalisIsobrForm.RepaintImage(image, false);
     ChangeActiveIsobr(image);
 }
@@ -229,8 +228,21 @@ void TfrmIsmerDLG::SumFrames()
 void TfrmIsmerDLG::AnalyseCurves()
 {
     const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
-    if (image && image->IsKino() && image->OblastjList().Count() > 0)
-        TfrmVremAkt(this, *this).exec();
+    if (!image || !image->IsKino() || image->OblastjList().Count() == 0)
+        return;
+    double frameTime = 0;
+    if (std::ranges::any_of(SelectedImages(), [](const IIsobr &film) {
+            return film->IsKino() && film->KinoFrameTimes().empty();
+        })) {
+        QString text;
+        if (!ShowInputQuery("Ввод данных", "Время кадров неизвестно. Введите длительность кадра, сек", text))
+            return;
+        frameTime = StrToFloat(text).value_or(0);
+        if (!(frameTime > 0))
+            throw std::runtime_error(
+                QStringLiteral("Неверная длительность кадра \"%1\".").arg(text).toStdString());
+    }
+    TfrmVremAkt(this, *this, frameTime).exec();
 }
 
 QString TfrmIsmerDLG::GetConfigFileName()
@@ -246,12 +258,7 @@ void TfrmIsmerDLG::StepFrame(int step)
     const int frame = image->KinoCurrentFrame() + step, first = image->KinoNumberMinFrame();
     if (frame < first || frame >= first + image->KinoFrameCount())
         return;
-    const bool wasSum = image->SummaKadrKino();
     image->MoveImageFrameFromKino(frame);
-    if (wasSum) {
-        image->CalculateMinMax();
-        FAnalisIsobrForm.SetActiveWindow(image->WindowWidth(), image->WindowCenter());
-    }
     FAnalisIsobrForm.RepaintImage(image, false);
     ChangeActiveIsobr(image);
 }

@@ -24,5 +24,4 @@ public:
     virtual void UncheckViewerTools() = 0;                 // the dialog takes the mouse
     virtual void AddImageToStudy(const IIsobr &image) = 0; // a new one, made now
     virtual TPanelImage *GetActivePanelImage() = 0;
-    virtual void SetActiveWindow(int windowWidth, int windowCenter) = 0;
 };

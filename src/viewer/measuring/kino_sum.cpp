@@ -3,65 +3,70 @@
 #include "image_model/image/isobr.h"
 #include "platform/rounding.h"
 
-#include <algorithm>
 #include <cstring>
+#include <limits>
+#include <stdexcept>
 
 namespace {
 
-// Stored values, or the parts of colours.
-class TSamples {
+// Of stored values, or of the parts of colours: bytes or 16-bit words.
+class TSampleSums {
 public:
-    explicit TSamples(TIsobr &image)
-        : FImage(image),
-          FIsWord(image.IsGrey16()),
-          FIsUnsigned(image.DicomHeaderData().PixelRepresentation),
-          FRowSize(static_cast<std::size_t>(image.Width())
-                   * static_cast<std::size_t>(FIsWord ? 1 : image.BitCount() / 8)),
-          FSums(FRowSize * static_cast<std::size_t>(image.Height()))
+    explicit TSampleSums(const TIsobr &film)
+        : FIsWord(film.IsGrey16()),
+          FIsSigned(FIsWord && !film.DicomHeaderData().PixelRepresentation),
+          FRowSize(static_cast<std::size_t>(film.WidthByte())),
+          FRowSamples(static_cast<std::size_t>(film.Width()) * (FIsWord ? 1 : film.BitCount() / 8)),
+          FSums(FRowSamples * static_cast<std::size_t>(film.Height()))
     {
+        // The densities are summed: an intercept counts once for each frame.
+        const double slope = film.DicomHeaderData().RescaleSlope;
+        if (FIsWord && slope > 0)
+            FInterceptOfFrame = film.RescaleIntercept() / slope;
     }
 
-    void AddFrame()
+    bool Add(TByteSpan frame) // false: the sum is too large for a picture
     {
-        ForEach([this](const std::uint8_t *sample, std::int64_t &sum) { sum += Read(sample); });
+        FIntercept = RoundTo<std::int64_t>(FInterceptOfFrame * FFrameCount++);
+        std::int64_t lowest = std::numeric_limits<std::int64_t>::max(), highest = -lowest;
+        for (std::size_t i = 0; i < FSums.size(); ++i) {
+            FSums[i] += Read(frame.data() + PlaceOf(i));
+            lowest = std::min(lowest, FSums[i]);
+            highest = std::max(highest, FSums[i]);
+        }
+        const int limit = !FIsWord ? 0xFF : FIsSigned ? 0x7FFF : 0xFFFF;
+        return lowest + FIntercept >= (FIsSigned ? -limit - 1 : 0) && highest + FIntercept <= limit;
     }
-    // The densities are summed: an intercept counts once for each frame.
-    void WriteSums(int frameCount)
+    TByteBuffer Picture() const
     {
-        const double slope = FImage.DicomHeaderData().RescaleSlope;
-        const double excess = FIsWord && slope > 0 ? (frameCount - 1) * FImage.RescaleIntercept() / slope : 0;
-        const std::int64_t lowest = FIsWord && !FIsUnsigned ? -32768 : 0;
-        const std::int64_t highest = !FIsWord ? 255 : FIsUnsigned ? 65535 : 32767;
-        ForEach([&](std::uint8_t *sample, std::int64_t sum) {
-            const auto value = std::clamp(sum + RoundTo<std::int64_t>(excess), lowest, highest);
-            std::memcpy(sample, &value, FIsWord ? 2 : 1);
-        });
+        TByteBuffer bits = TByteBuffer::Zeroed(FRowSize * (FSums.size() / FRowSamples));
+        for (std::size_t i = 0; i < FSums.size(); ++i) {
+            const std::int64_t value = FSums[i] + FIntercept;
+            std::memcpy(bits.Data() + PlaceOf(i), &value, FIsWord ? 2 : 1);
+        }
+        return bits;
     }
 
 private:
+    std::size_t PlaceOf(std::size_t sample) const
+    {
+        return sample / FRowSamples * FRowSize + sample % FRowSamples * (FIsWord ? 2 : 1);
+    }
     int Read(const std::uint8_t *sample) const
     {
         if (!FIsWord)
             return *sample;
         std::uint16_t word = 0;
         std::memcpy(&word, sample, sizeof word);
-        return FIsUnsigned ? word : static_cast<std::int16_t>(word);
-    }
-    template <class TVisit>
-    void ForEach(const TVisit &visit)
-    {
-        auto sum = FSums.begin();
-        for (int y = 0; y < FImage.Height(); ++y) {
-            std::uint8_t *sample = FImage.GetLines(0, y);
-            for (std::size_t i = 0; sample && i < FRowSize; ++i, sample += FIsWord ? 2 : 1)
-                visit(sample, *sum++);
-        }
+        return FIsSigned ? static_cast<std::int16_t>(word) : word;
     }
 
-    TIsobr &FImage;
-    const bool FIsWord, FIsUnsigned;
-    const std::size_t FRowSize;
+    const bool FIsWord, FIsSigned;
+    const std::size_t FRowSize, FRowSamples;
     std::vector<std::int64_t> FSums;
+    double FInterceptOfFrame = 0;
+    std::int64_t FIntercept = 0; // what the frames after the first one add
+    int FFrameCount = 0;
 };
 
 } // namespace
@@ -69,15 +74,21 @@ private:
 void SumKinoFrames(TIsobr &image, int firstFrame, int lastFrame)
 {
     const TImgRef pixels(image);
-    TSamples samples(image);
-    for (int frame = firstFrame; frame <= lastFrame; ++frame) {
-        image.MoveImageFrameFromKino(frame);
-        samples.AddFrame();
-    }
-    image.Lock();
-    samples.WriteSums(lastFrame - firstFrame + 1);
-    image.UnLock();
-    image.PixelsChanged();
-    image.SetModified(true);
-    image.SetSummaKadrKino(true);
+    TSampleSums sums(image);
+    int frame = firstFrame, lastFitting = firstFrame;
+    image.ForEachKinoFrame(
+        [&](TByteSpan bits) {
+            if (sums.Add(bits))
+                lastFitting = frame;
+            ++frame;
+        },
+        firstFrame, lastFrame);
+    if (lastFitting != lastFrame)
+        throw std::runtime_error(
+            QStringLiteral("Сумма кадров %1-%2 не помещается в изображение. Наибольший диапазон: %1-%3.")
+                .arg(firstFrame + 1)
+                .arg(lastFrame + 1)
+                .arg(lastFitting + 1)
+                .toStdString());
+    image.ShowKinoSum(sums.Picture());
 }

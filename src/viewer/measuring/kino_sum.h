@@ -2,6 +2,6 @@
 
 class TIsobr;
 
-// Puts the sum of these frames of a cine image in place of its picture, until another frame is
-// shown. What exceeds a pixel stays at its brightest.
+// Shows the sum of these frames of a film in place of its picture, until another frame is shown.
+// Raises, and nothing changes, when the sum exceeds what a pixel can hold.
 void SumKinoFrames(TIsobr &image, int firstFrame, int lastFrame);

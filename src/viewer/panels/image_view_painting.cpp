@@ -103,10 +103,12 @@ void TImageView::RenderView()
         return; // narrower than its scroll bar
 
     const bool hasPicture = HasPicture();
-    if (hasPicture)
+    if (hasPicture) {
+        FItem->FollowSum();
         DrawPicture(FBmpView, GetImageAreaRect(), FItem->IsobrPanelData, FParentPanel->BackgroundColor());
-    else
+    } else {
         FBmpView.fill(FParentPanel->BackgroundColor());
+    }
 
     QPainter canvas(&FBmpView);
     canvas.setFont(FontByCellHeight(FontName, CalcTextHeight(size.width(), size.height())));

@@ -20,6 +20,14 @@ void TIsobrListPanelItem::TakeLook(const TIsobrPanelData &other)
     IsobrPanelData.Palette = other.Palette;
 }
 
+void TIsobrListPanelItem::FollowSum()
+{
+    if (FShowsSum == Isobr->SummaKadrKino())
+        return;
+    FShowsSum = !FShowsSum;
+    TakeLook();
+}
+
 IIsobrPanelItem TIsobrListPanel::Find(int index) const
 {
     return index >= 0 && index < Count() ? FList[index] : nullptr;

@@ -16,6 +16,10 @@ struct TIsobrListPanelItem {
 
     void TakeLook(); // the image's own window and palette
     void TakeLook(const TIsobrPanelData &other);
+    void FollowSum(); // a sum of a film's frames is seen through the window that it brings
+
+private:
+    bool FShowsSum = false;
 };
 using IIsobrPanelItem = std::shared_ptr<TIsobrListPanelItem>;
 

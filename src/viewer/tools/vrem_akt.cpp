@@ -104,8 +104,8 @@ private:
 
 } // namespace
 
-TfrmVremAkt::TfrmVremAkt(QWidget *parent, IVremAktOwner &owner)
-    : QDialog(parent), FVremAktOwner(owner), chrSpektr(new TActivityPlot)
+TfrmVremAkt::TfrmVremAkt(QWidget *parent, IVremAktOwner &owner, double unknownFrameTime)
+    : QDialog(parent), FVremAktOwner(owner), FUnknownFrameTime(unknownFrameTime), chrSpektr(new TActivityPlot)
 {
     setWindowTitle("Анализ кривых " + WindowName);
     auto *const bar = new QHBoxLayout;
@@ -171,7 +171,7 @@ void TfrmVremAkt::BuildCurves()
 {
     const TWaitCursor wait;
     const std::vector<IIsobr> films = FVremAktOwner.GetActiveImages()->Images();
-    TActivityCurves curves = CalcActivityCurves(films);
+    TActivityCurves curves = CalcActivityCurves(films, FUnknownFrameTime);
     FSaveProtocol = films.empty() ? nullptr : films.front()->Protocol();
     FCurves = std::move(curves);
     FParameters.clear();
@@ -272,7 +272,7 @@ void TfrmVremAkt::NormalizeArea()
 void TfrmVremAkt::CalcParameters()
 {
     ChangeCurve([this](const TActivityCurve &curve) {
-        const TActivityTimes times = CalcActivityTimes(curve, FCurves.IsMinuteScale);
+        const TActivityTimes times = CalcActivityTimes(curve);
         const auto text = [this](double time) { return TimeText(FCurves.DayFraction(time)); };
         if (FParameters.isEmpty())
             FParameters.append(Heading);

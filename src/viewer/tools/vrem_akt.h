@@ -23,7 +23,8 @@ public:
 // curve stay in the window.
 class TfrmVremAkt : public QDialog {
 public:
-    TfrmVremAkt(QWidget *parent, IVremAktOwner &owner);
+    // Seconds, for films that do not know how long their frames took.
+    TfrmVremAkt(QWidget *parent, IVremAktOwner &owner, double unknownFrameTime = 0);
     ~TfrmVremAkt() override;
 
 private:
@@ -46,6 +47,7 @@ private:
     void SaveChart();
 
     IVremAktOwner &FVremAktOwner;
+    const double FUnknownFrameTime;
     IProtocolItem FSaveProtocol; // of the first film
     TActivityCurves FCurves;
     QStringList FParameters; // the heading first

@@ -124,12 +124,3 @@ TPanelImage *TIsmerDialogAction::GetActivePanelImage()
 {
     return FPanels.ActivePanel();
 }
-
-void TIsmerDialogAction::SetActiveWindow(int windowWidth, int windowCenter)
-{
-    const TImageView *view = FPanels.ActiveImage();
-    if (TIsobrPanelData *const data = view ? view->IsobrData() : nullptr) {
-        data->WindowWidth = windowWidth;
-        data->WindowCenter = windowCenter;
-    }
-}

@@ -26,7 +26,6 @@ public:
     void UncheckViewerTools() override;
     void AddImageToStudy(const IIsobr &image) override;
     TPanelImage *GetActivePanelImage() override;
-    void SetActiveWindow(int windowWidth, int windowCenter) override;
 
 private:
     void Open();

@@ -83,6 +83,11 @@ void TKinoAction::AddKinoFrameImage(const IIsobr &image, TDateTime dateTime)
     FFrame.AddNewImage(image, dateTime);
 }
 
+void TKinoAction::FrameShown()
+{
+    FFrame.PixelsChanged();
+}
+
 bool TKinoAction::IsImageViewerMode()
 {
     return FFrame.Mode() == raImageViewer || FFrame.Mode() == raWEBImageViewer;

@@ -18,6 +18,7 @@ public:
 
     void AddKinoFrameImage(const IIsobr &image, TDateTime dateTime) override;
     bool IsImageViewerMode() override;
+    void FrameShown() override;
     IIsobr GetNextKinoImage(const IIsobr &image) override { return FindNeighbour(image, 1); }
     IIsobr GetPriorKinoImage(const IIsobr &image) override { return FindNeighbour(image, -1); }
 

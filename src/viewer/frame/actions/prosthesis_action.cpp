@@ -36,7 +36,7 @@ void TProsthesisAction::Choose()
     const IIsobr image = view ? view->IsobrView() : nullptr;
     if (!image || image->Empty() || image->DicomImageDataType() != ditImage)
         return;
-    if (!IsCalibrated(*image)) {
+    if (!image->Calibrated()) {
         ShowMessageDlg("Снимок не откалиброван, и размер протеза на нём неизвестен.\r\n"
                        "Сначала откалибруйте снимок.",
                        mtInformation, {mbOK});
@@ -50,7 +50,7 @@ void TProsthesisAction::Choose()
     const IIsobr prosthesis = FTables.GetProtezImage(choice->ID);
     if (!prosthesis || prosthesis->Empty())
         return;
-    if (!IsCalibrated(*prosthesis)) {
+    if (!prosthesis->Calibrated()) {
         ShowMessageDlg(QString("Шаблон \"%1\" не откалиброван, и его размер неизвестен.\r\n"
                                "Сначала откалибруйте его в каталоге протезов.")
                            .arg(choice->Texts.join(", ")),
