@@ -1,6 +1,7 @@
 #include "image_model/image/isobr.h"
 #include "image_model/image/mammography.h"
 #include "made_dicom.h"
+#include "measure/regions/ismer_lists.h"
 
 #include <gtest/gtest.h>
 
@@ -125,20 +126,28 @@ TEST(ImageStatistics, OptimalWindowFindsTheFrequentValues)
 TEST(ImageStatistics, RegionsCountWhatLiesInside)
 {
     const IIsobr image = Picture(20, 16, {0});
+    const auto addRegion = [&](const std::vector<TPoint> &outline, double zoom) {
+        const auto region = std::make_shared<TOblastj>(toPieLine, zoom);
+        for (const TPoint point : outline)
+            region->ADD(point);
+        image->AddNewOblastj(region);
+    };
     image->SetPixels(5, 3, -40); // the first pixel inside
     image->SetPixels(9, 7, 60);  // the last
     for (const auto &[x, y] : {std::pair{4, 3}, {10, 7}, {5, 2}, {9, 8}})
         image->SetPixels(x, y, 9000);
     for (const int zoom : {1, 3}) {
-        const std::vector<TPoint> outline = {
-            {5 * zoom, 3 * zoom}, {10 * zoom, 3 * zoom}, {10 * zoom, 8 * zoom}, {5 * zoom, 8 * zoom}};
+        addRegion({{5 * zoom, 3 * zoom}, {10 * zoom, 3 * zoom}, {10 * zoom, 8 * zoom}, {5 * zoom, 8 * zoom}},
+                  zoom);
         image->SetPlotnMax(77);
-        image->CalculateMinMaxRegion(outline, zoom);
+        EXPECT_TRUE(image->CalculateMinMaxRegion(image->OblastjList().Count()));
         EXPECT_EQ(WindowOf(*image), (TWindow{100, 10})) << zoom;
         EXPECT_EQ(image->PlotnMax(), 77);
     }
-    image->CalculateMinMaxRegion(std::vector<TPoint>{{50, 50}, {60, 50}, {60, 60}}, 1);
+    addRegion({{50, 50}, {60, 50}, {60, 60}}, 1);
+    EXPECT_TRUE(image->CalculateMinMaxRegion(3));
     EXPECT_EQ(WindowOf(*image), (TWindow{2, 1}));
+    EXPECT_FALSE(image->CalculateMinMaxRegion(4));
 }
 
 TEST(Mammography, ProcessingOfTheView)

@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <numbers>
 
 namespace {
@@ -40,23 +41,32 @@ protected:
         return region;
     }
 
-    // Visits every stored position, the first one on a pixel deciding.
+    // Asks for every pixel alone. Those on the outline can be counted or not.
     std::pair<std::int64_t, std::int64_t> CountAndSum(const TOblastj &region)
     {
-        const TRect box = region.Bounds();
-        std::pair<std::int64_t, std::int64_t> result;
-        int row = RoundTo(box.Top / region.Uvelith());
-        for (int y = box.Top; y <= box.Bottom; ++y)
-            for (; row <= RoundTo(y / region.Uvelith()); ++row) {
-                int column = RoundTo(box.Left / region.Uvelith());
-                for (int x = box.Left; x <= box.Right; ++x)
-                    for (; column <= RoundTo(x / region.Uvelith()); ++column)
-                        if (column >= 0 && row >= 0 && column < Image.Width() && row < Image.Height()
-                            && region.PointInOblastj({x, y})) {
-                            ++result.first;
-                            result.second += Image.GetPixels(column, row);
-                        }
+        std::vector<QPointF> points;
+        for (const TPoint point : region.Data())
+            points.push_back(QPointF(point.X, point.Y) / region.Uvelith());
+        const auto inside = [&](double x, double y) {
+            if (region.Type() == toEllipse) {
+                const TEllipseData e = TEllipseData::OfAxes(points[0], points[1], points[2], points[3]);
+                return e.FociDistance({x, y}) < 2 * e.AxisA;
             }
+            double turns = 0;
+            for (std::size_t i = 0; i < points.size(); ++i) {
+                const QPointF a = points[i] - QPointF(x, y),
+                              b = points[(i + 1) % points.size()] - QPointF(x, y);
+                turns += std::atan2(a.x() * b.y() - a.y() * b.x(), a.x() * b.x() + a.y() * b.y());
+            }
+            return std::abs(turns) > std::numbers::pi;
+        };
+        std::pair<std::int64_t, std::int64_t> result;
+        for (int y = 0; y < Image.Height(); ++y)
+            for (int x = 0; x < Image.Width(); ++x)
+                if (inside(x, y)) {
+                    ++result.first;
+                    result.second += Image.GetPixels(x, y);
+                }
         return result;
     }
 
@@ -74,10 +84,10 @@ protected:
 
 TEST_F(Regions, CountsThePixelsThatLieInsideAtEveryZoom)
 {
-    for (const double zoom : {0.3, 0.5, 1.0, 1.37, 3.0, 16.0}) {
+    for (const double zoom : {0.37, 1.37, 3.1, 12.9}) { // at which no edge meets the middle of a pixel
         const auto at = [&](double x, double y) { return TPoint{RoundTo(x * zoom), RoundTo(y * zoom)}; };
         const std::shared_ptr<TOblastj> regions[] = {
-            AddPolygon({at(-10, 5), at(40, 3), at(70, 30), at(20, 20), at(5, 60)}, zoom),
+            AddPolygon({at(-10, 5), at(40, 3), at(71.3, 30.4), at(20.7, 19.2), at(5, 60)}, zoom),
             AddEllipse({at(10, 10), at(45, 30)}, {at(0, 0), at(12, 5)}, zoom),
             AddEllipse({at(0, 0), at(9, 0)}, {at(-20, 25), at(40, 25)}, zoom),
             AddPolygon({at(70, 70), at(90, 70), at(90, 90)}, zoom), // outside
@@ -158,26 +168,78 @@ TEST_F(Regions, AreFoundCopiedAndMirrored)
 
 TEST_F(Regions, TurnWithTheirPixels)
 {
-    const auto region = AddPolygon({{0, 0}, {30, 0}, {30, 15}, {0, 15}}, 1.5);
-    const auto sum = region->PlotnostjSum();
-    Image.AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{3, 4}, TPoint{30, 40}, 2));
-    const auto before = Record();
-    const std::function<void()> steps[][2] = {
-        {[&] { Image.Rotate90(rtmRight); }, [&] { Image.Rotate90(rtmLeft); }},
-        {[&] { Image.MirrorX(mrX); }, [&] { Image.MirrorX(mrX); }},
-        {[&] { Image.MirrorX(mrY); }, [&] { Image.MirrorX(mrY); }},
-    };
-    for (const auto &[there, back] : steps) {
-        there();
-        EXPECT_NE(Record(), before);
-        back();
-        EXPECT_EQ(Record(), before);
+    Image.SetScaleX(0.5);
+    Image.SetScaleY(0.25);
+    for (const double zoom : {1, 2, 3, 7, 40}) {
+        Image.IsmerLists().Clear();
+        const auto at = [zoom](double x, double y) { return TPoint{RoundTo(x * zoom), RoundTo(y * zoom)}; };
+        // Edges through the middles of pixels, straight and slanted, begun at different corners.
+        AddPolygon({at(10, 10), at(20, 10), at(20, 20), at(10, 20)}, zoom);
+        AddPolygon({at(20, 20), at(20, 10), at(10, 10), at(10, 20)}, zoom);
+        AddPolygon({at(30, 5), at(40, 15), at(30, 25), at(20, 15)}, zoom);
+        AddPolygon({at(3.3, 5.1), at(41.7, 3.2), at(55.4, 33.3), at(20.9, 21.2), at(5, 48)}, zoom);
+        AddEllipse({at(10, 10), at(45, 30)}, {at(0, 0), at(12, 5)}, zoom, 7);
+        AddEllipse({at(10, 20), at(30, 20)}, {at(20, 10), at(20, 30)}, zoom, 7);
+        Image.AddNewIsmerLine(std::make_shared<TIsmerLine>(at(3, 4), at(33, 40), zoom));
+        Image.AddNewIsmerUgol(std::make_shared<TIsmerUgol>(at(3, 4), at(33, 40), at(20, 4), zoom));
+        const auto figures = [&] {
+            std::vector<double> values = {Image.IsmerLineList().Items(0)->Length(),
+                                          Image.IsmerUgolList().Items(0)->Ugol()};
+            for (const auto &region : Image.OblastjList())
+                for (const double value :
+                     {1.0 * region->CountPointImage(), 1.0 * region->PlotnostjSum(), region->PloshSM(),
+                      region->PerimetrSM(), region->VolumeSM(), 1.0 * region->GistogramMax()})
+                    values.push_back(std::round(value * 1e6) / 1e6);
+            return values;
+        };
+        const auto record = Record();
+        const std::vector<double> drawn = figures();
+        EXPECT_EQ(drawn[2], 100) << zoom;
+        EXPECT_EQ(drawn[8], 100) << zoom;
+        EXPECT_EQ(drawn[14], 200) << zoom;
+        const int tip = Image.GetPixels(3, 4);
+        for (int i = 0; i < 8; ++i) { // through all ways to lie, and back
+            if (i % 4 == 3)
+                Image.MirrorX(mrX);
+            else
+                Image.Rotate90(rtmRight);
+            EXPECT_EQ(figures(), drawn) << zoom << " step " << i;
+            const TPoint end = Image.IsmerLineList().Items(0)->FT1;
+            EXPECT_EQ(Image.GetPixels(RoundTo(end.X / zoom), RoundTo(end.Y / zoom)), tip) << zoom;
+        }
+        EXPECT_EQ(Record(), record) << zoom;
     }
-    Image.Rotate90(rtmRight);
-    EXPECT_EQ(Image.IsmerLineList().Items(0)->FT1, (TPoint{95, 3}));
-    Image.Rotate90(rtmLeft);
     Image.ConvertToFragment({0, 0, 40, 40});
-    EXPECT_EQ(region->PlotnostjSum(), sum);
+    EXPECT_EQ(Image.OblastjList().Items(0)->CountPointImage(), 100);
+}
+
+// So they were drawn once: no point had an exact place on the turned picture.
+TEST_F(Regions, OfFractionalZoomsStayOnTheirPixels)
+{
+    for (const double zoom : {0.21, 1.87}) {
+        const auto line = std::make_shared<TIsmerLine>(TPoint{3, 4}, TPoint{9, 8}, zoom);
+        Image.AddNewIsmerLine(line);
+        const double length = line->Length();
+        Image.MirrorX(mrX);
+        EXPECT_DOUBLE_EQ(line->Length(), length);
+        EXPECT_NEAR(line->FT1.X / line->FUvelith, Image.Width() - 1 - 3 / zoom, 0.05);
+        Image.MirrorX(mrX);
+    }
+}
+
+TEST_F(Regions, AnEllipseIsAsDeepAsItIsNarrowUntilSomebodyKnowsBetter)
+{
+    const auto ellipse = AddEllipse({{0, 10}, {40, 10}}, {{20, 0}, {20, 20}}, 2);
+    ellipse->TakeOwnDepth();
+    const auto typed = AddEllipse({{0, 10}, {40, 10}}, {{20, 0}, {20, 20}}, 2, 9);
+    EXPECT_DOUBLE_EQ(ellipse->GlubinaMM(), 10);
+    Image.SetScaleX(0.2);
+    Image.SetScaleY(0.5);
+    EXPECT_DOUBLE_EQ(ellipse->GlubinaMM(), 4); // along its 20 pixels
+    EXPECT_DOUBLE_EQ(typed->GlubinaMM(), 9);
+    Image.Rotate90(rtmRight);
+    Image.SetScaleX(0);
+    EXPECT_DOUBLE_EQ(ellipse->GlubinaMM(), 10);
 }
 
 TEST_F(Regions, RecordsComeBackAndDamagedOnesRaise)

@@ -1,6 +1,9 @@
 #include "image_model/geometry/polygon.h"
 
+#include "platform/rounding.h"
+
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -25,6 +28,17 @@ void ForEachEdge(std::span<const TPoint> points, TVisit visit)
 std::int64_t DivideUp(std::int64_t value, std::int64_t divisor)
 {
     return value / divisor + (value % divisor > 0);
+}
+
+// Far less than any distance that counts, in a direction that follows from the order of the
+// points. That of a rectangle drawn from its upper left corner leads to the upper left.
+QPointF StepOffEdges(std::span<const QPointF> outline)
+{
+    QPointF moment;
+    for (std::size_t i = 1; i < outline.size(); ++i) // roots: whole numbers cannot cancel out
+        moment += std::sqrt(static_cast<double>(i)) * (outline[0] - outline[i]);
+    const double length = std::hypot(moment.x(), moment.y());
+    return length > 0 ? moment * (1e-3 / length) : QPointF();
 }
 
 } // namespace
@@ -74,4 +88,51 @@ const std::vector<TPolygonRows::TSpan> &TPolygonRows::RowSpans(int y, const TRec
             FSpans.push_back({y, left, right});
     }
     return FSpans;
+}
+
+std::vector<TPolygonRows::TSpan> PixelsInOutline(std::span<const QPointF> outline, const TRect &clip)
+{
+    struct TSlope {
+        int First, End; // rows
+        QPointF Top;
+        double Step;
+        int Winding;
+        int PixelBehind(int y) const { return RoundTo(std::ceil(Top.x() + (y - Top.y()) * Step)); }
+    };
+    std::vector<TSlope> slopes;
+    const QPointF offEdges = StepOffEdges(outline);
+    for (std::size_t i = 0; i < outline.size(); ++i) {
+        QPointF top = outline[i] + offEdges, bottom = outline[(i + 1) % outline.size()] + offEdges;
+        const int winding = top.y() < bottom.y() ? 1 : -1;
+        if (winding < 0)
+            std::swap(top, bottom);
+        const int first = std::max(RoundTo(std::ceil(top.y())), clip.Top),
+                  end = std::min(RoundTo(std::ceil(bottom.y())), clip.Bottom);
+        if (first < end)
+            slopes.push_back({first, end, top, (bottom.x() - top.x()) / (bottom.y() - top.y()), winding});
+    }
+    std::ranges::sort(slopes, {}, &TSlope::First);
+
+    std::vector<TPolygonRows::TSpan> spans;
+    std::vector<TSlope> active;
+    std::vector<std::pair<int, int>> crossings; // the pixel behind, the winding
+    auto next = slopes.begin();
+    for (int y = clip.Top; next != slopes.end() || !active.empty(); ++y) {
+        if (active.empty())
+            y = next->First;
+        std::erase_if(active, [y](const TSlope &slope) { return slope.End <= y; });
+        for (; next != slopes.end() && next->First <= y; ++next)
+            active.push_back(*next);
+        crossings.clear();
+        for (const TSlope &slope : active)
+            crossings.emplace_back(std::clamp(slope.PixelBehind(y), clip.Left, clip.Right), slope.Winding);
+        std::ranges::sort(crossings);
+        int winding = 0;
+        for (std::size_t i = 0; i + 1 < crossings.size(); ++i) {
+            winding += crossings[i].second;
+            if (winding != 0 && crossings[i].first < crossings[i + 1].first)
+                spans.push_back({y, crossings[i].first, crossings[i + 1].first});
+        }
+    }
+    return spans;
 }

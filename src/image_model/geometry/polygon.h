@@ -2,6 +2,8 @@
 
 #include "platform/geometry2d.h"
 
+#include <QPointF>
+
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -50,3 +52,8 @@ private:
     std::vector<TCrossing> FCrossings;
     std::vector<TSpan> FSpans;
 };
+
+// The pixels whose middles lie inside, by the winding rule; the first pixel's is at 0, 0. An
+// outline that is turned or mirrored with its picture has the same ones: those right on an edge
+// belong to it on one side of the shape, which turns as well.
+std::vector<TPolygonRows::TSpan> PixelsInOutline(std::span<const QPointF> outline, const TRect &clip);

@@ -187,10 +187,16 @@ void TIsobr::ChangeScale(double &scale, double value)
     const std::scoped_lock lock(FLock);
     if (scale == value)
         return;
+    std::vector<TOblastj *> withOwnDepth;
+    for (const auto &region : OblastjList())
+        if (region->HasOwnDepth())
+            withOwnDepth.push_back(region.get());
     if (value == 0)
         FScaleX = FScaleY = 1;
     else
         scale = value;
+    for (TOblastj *region : withOwnDepth)
+        region->TakeOwnDepth();
     ++FScaleChanges;
     FModified = true;
 }

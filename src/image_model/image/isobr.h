@@ -194,8 +194,8 @@ public:
     void CalculateMinMax();
     void CalculateMinMaxLUT();
     void CalculateMinMaxPulmoskan(bool isElectron);
-    // ... from those in an outline, drawn over the image zoomed so; the range stays ...
-    void CalculateMinMaxRegion(std::span<const TPoint> outline, double zoom);
+    // ... from those in the region of this number, if there is one; the range stays ...
+    bool CalculateMinMaxRegion(int numberObl);
     // ... or from the values that are frequent in the middle. The scales widen and shift the
     // window by percents; an index above 0 adds a look-up table.
     void CalculateMinMaxOptimal(int windowWidthScale, int windowCenterScale, int gammaCorrectionIndex,

@@ -1,12 +1,11 @@
-#include "image_model/geometry/polygon.h"
 #include "image_model/image/isobr.h"
 #include "image_model/processing/image_filters.h"
 #include "image_model/processing/window_search.h"
+#include "measure/regions/ismer_lists.h"
 #include "platform/rounding.h"
 
 #include <algorithm>
 #include <limits>
-#include <ranges>
 
 // The density range and a starting window, from the pixels themselves. Rectangles count
 // stored rows, which begin at the bottom of the picture.
@@ -86,15 +85,6 @@ std::vector<std::uint32_t> HistogramOf(TIsobr &image, const TRect &part)
     return histogram;
 }
 
-// The first of the pixels 0 to size that zooming moves to the place or beyond.
-int FirstPixelAt(int place, double zoom, int size)
-{
-    const auto pixels = std::views::iota(0, size);
-    return static_cast<int>(
-        std::ranges::partition_point(pixels, [&](int pixel) { return RoundEven(pixel * zoom) < place; })
-        - pixels.begin());
-}
-
 } // namespace
 
 void TIsobr::SetDensityRange(std::int64_t minValue, std::int64_t maxValue)
@@ -153,23 +143,19 @@ void TIsobr::CalculateMinMaxPulmoskan(bool isElectron)
     FModified = true;
 }
 
-void TIsobr::CalculateMinMaxRegion(std::span<const TPoint> outline, double zoom)
+bool TIsobr::CalculateMinMaxRegion(int numberObl)
 {
     const TImgRef pixels(*this);
     const std::scoped_lock lock(FLock);
-    if (!BitsPtr() || !HasWholeSamples() || zoom <= 0)
-        return;
+    const auto region = std::ranges::find(OblastjList(), numberObl, &TOblastj::Number);
+    if (region == OblastjList().end() || !BitsPtr() || !HasWholeSamples())
+        return false;
     TValueRange range = IsGrey16() ? NoWords : NoBytes;
-    const TRect whole{0, 0, RoundTo(Width() * zoom) + 1, RoundTo(Height() * zoom) + 1};
-    TPolygonRows(outline).ForEachSpan(whole, [&](const TPolygonRows::TSpan &span) {
-        const int top = FirstPixelAt(span.Y, zoom, Height()),
-                  bottom = FirstPixelAt(span.Y + 1, zoom, Height());
-        ExtendByPart(range, *this,
-                     {FirstPixelAt(span.Left, zoom, Width()), Height() - bottom,
-                      FirstPixelAt(span.Right, zoom, Width()), Height() - top});
-    });
+    for (const auto &[y, left, right] : (*region)->PixelSpans(Width(), Height()))
+        ExtendByPart(range, *this, {left, Height() - 1 - y, right, Height() - y});
     SetWindowOfRange(static_cast<int>(range.Min), static_cast<int>(range.Max));
     FModified = true;
+    return true;
 }
 
 void TIsobr::CalculateMinMaxOptimal(int windowWidthScale, int windowCenterScale, int gammaCorrectionIndex,

@@ -46,10 +46,10 @@ const TCustomArea::TSize &TCustomArea::Size()
     if (FP.empty())
         return *FSize;
     ForEachSpan(Everywhere, [&](const auto &span) { FSize->PixelCount += span.Right - span.Left; });
-    const TRect box = Box();
+    const QSizeF extent = Extent();
     FSize->Perimeter = CalcPerimeter();
     FSize->Area = CalcArea(FSize->PixelCount);
-    FSize->Depth = std::min(Image().ScaleX() * box.Width(), Image().ScaleY() * box.Height());
+    FSize->Depth = std::min(Image().ScaleX() * extent.width(), Image().ScaleY() * extent.height());
     if (frmAreaAddParams)
         frmAreaAddParams->AreaChanged();
     return *FSize;

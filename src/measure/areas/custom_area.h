@@ -47,7 +47,7 @@ protected:
 
     // The pixels inside the outline, row by row.
     virtual void ForEachSpan(const TRect &clip, const TSpanVisitor &visit) const = 0;
-    virtual TRect Box() const = 0; // its first and last column and row
+    virtual QSizeF Extent() const = 0; // its width and height in pixels
     virtual double CalcPerimeter() const = 0;
     virtual double CalcArea(std::int64_t pixelCount) const;
 

@@ -23,17 +23,19 @@ double ThxAreaRectAngle::HeightMM() const
     return LengthMM(FP[0], {FP[0].X, FP[1].Y});
 }
 
-TRect ThxAreaRectAngle::Box() const
+QSizeF ThxAreaRectAngle::Extent() const
 {
-    const auto [left, right] = std::minmax({RoundTo(FP[0].X), RoundTo(FP[1].X)});
-    const auto [top, bottom] = std::minmax({RoundTo(FP[0].Y), RoundTo(FP[1].Y)});
-    return {left, top, right, bottom};
+    return {std::abs(double{FP[1].X} - FP[0].X), std::abs(double{FP[1].Y} - FP[0].Y)};
 }
 
+// The pixels whose middles lie inside; of those on an edge the place is not exact.
 void ThxAreaRectAngle::ForEachSpan(const TRect &clip, const TSpanVisitor &visit) const
 {
-    const TRect box = Box();
-    const TRect inside = Intersect({box.Left, box.Top, box.Right + 1, box.Bottom + 1}, clip);
+    const auto first = [](float a, float b) { return RoundTo(std::ceil(std::min(a, b) - 1e-3)); };
+    const auto last = [](float a, float b) { return RoundTo(std::floor(std::max(a, b) + 1e-3)); };
+    const TRect inside = Intersect({first(FP[0].X, FP[1].X), first(FP[0].Y, FP[1].Y),
+                                    last(FP[0].X, FP[1].X) + 1, last(FP[0].Y, FP[1].Y) + 1},
+                                   clip);
     for (int y = inside.Top; y < inside.Bottom && inside.Left < inside.Right; ++y)
         visit({y, inside.Left, inside.Right});
 }
@@ -113,24 +115,19 @@ void ThxAreaPoligon::StartDrawing(TPointF startPoint, TPoint mousePos)
     FLabelLinkPointIndex = -1;
 }
 
-std::vector<TPoint> ThxAreaPoligon::PixelPoints() const
-{
-    std::vector<TPoint> points(FP.size());
-    std::ranges::transform(FP, points.begin(), PointFToPoint);
-    return points;
-}
-
 void ThxAreaPoligon::ForEachSpan(const TRect &clip, const TSpanVisitor &visit) const
 {
-    TPolygonRows(PixelPoints()).ForEachSpan(clip, visit);
+    std::vector<QPointF> outline;
+    for (const TPointF point : FP)
+        outline.emplace_back(point.X, point.Y);
+    std::ranges::for_each(PixelsInOutline(outline, clip), visit);
 }
 
-TRect ThxAreaPoligon::Box() const
+QSizeF ThxAreaPoligon::Extent() const
 {
-    const std::vector<TPoint> points = PixelPoints();
-    const auto [left, right] = std::ranges::minmax(points, {}, &TPoint::X);
-    const auto [top, bottom] = std::ranges::minmax(points, {}, &TPoint::Y);
-    return {left.X, top.Y, right.X, bottom.Y};
+    const auto [left, right] = std::ranges::minmax(FP, {}, &TPointF::X);
+    const auto [top, bottom] = std::ranges::minmax(FP, {}, &TPointF::Y);
+    return {double{right.X} - left.X, double{bottom.Y} - top.Y};
 }
 
 double ThxAreaPoligon::CalcPerimeter() const

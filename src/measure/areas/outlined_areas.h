@@ -16,7 +16,7 @@ public:
 
 protected:
     void ForEachSpan(const TRect &clip, const TSpanVisitor &visit) const override;
-    TRect Box() const override;
+    QSizeF Extent() const override;
     double CalcPerimeter() const override;
     double CalcArea(std::int64_t pixelCount) const override;
     void DrawLines(const TToolCanvas &canvas, int pointCount, const TMeasuringScale &scale) const override;
@@ -52,7 +52,7 @@ protected:
     static constexpr int MaxPoints = 1024; // that can be clicked
 
     void ForEachSpan(const TRect &clip, const TSpanVisitor &visit) const override;
-    TRect Box() const override;
+    QSizeF Extent() const override;
     double CalcPerimeter() const override;
     void DrawLines(const TToolCanvas &canvas, int pointCount, const TMeasuringScale &scale) const override;
     void UpdateLabelAfterChange(TToolChange change, int index, TPointF delta,
@@ -61,7 +61,6 @@ protected:
 
 private:
     void PlaceLabelAtTop(const TImageViewArea &area);
-    std::vector<TPoint> PixelPoints() const;
 };
 
 // Follows the mouse.

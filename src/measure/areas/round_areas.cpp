@@ -34,11 +34,10 @@ std::vector<TPointF> TEllipse::Outline() const
     return points;
 }
 
-TRect TEllipse::Box() const
+QSizeF TEllipse::Extent() const
 {
     const double c = std::cos(Angle), s = std::sin(Angle);
-    const double x = std::hypot(Along * c, Across * s), y = std::hypot(Along * s, Across * c);
-    return {RoundTo(Center.X - x), RoundTo(Center.Y - y), RoundTo(Center.X + x), RoundTo(Center.Y + y)};
+    return {2 * std::hypot(Along * c, Across * s), 2 * std::hypot(Along * s, Across * c)};
 }
 
 void TEllipse::ForEachSpan(const TRect &clip,
@@ -75,9 +74,9 @@ void TAreaEllipse::ForEachSpan(const TRect &clip, const TSpanVisitor &visit) con
     Ellipse().ForEachSpan(clip, visit);
 }
 
-TRect TAreaEllipse::Box() const
+QSizeF TAreaEllipse::Extent() const
 {
-    return Ellipse().Box();
+    return Ellipse().Extent();
 }
 
 double TAreaEllipse::CalcPerimeter() const
@@ -183,9 +182,9 @@ void ThxAreaCircle::ForEachSpan(const TRect &clip, const TSpanVisitor &visit) co
     Circle().ForEachSpan(clip, visit);
 }
 
-TRect ThxAreaCircle::Box() const
+QSizeF ThxAreaCircle::Extent() const
 {
-    return Circle().Box();
+    return Circle().Extent();
 }
 
 double ThxAreaCircle::CalcPerimeter() const

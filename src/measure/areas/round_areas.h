@@ -9,7 +9,7 @@ struct TEllipse {
 
     TPointF At(double angle) const;
     std::vector<TPointF> Outline() const;
-    TRect Box() const;
+    QSizeF Extent() const;
     // Pixels whose place is inside or on the outline.
     void ForEachSpan(const TRect &clip, const std::function<void(const TPolygonRows::TSpan &)> &visit) const;
 };
@@ -26,7 +26,7 @@ public:
 
 protected:
     void ForEachSpan(const TRect &clip, const TSpanVisitor &visit) const override;
-    TRect Box() const override;
+    QSizeF Extent() const override;
     double CalcPerimeter() const override;
     void DrawLines(const TToolCanvas &canvas, int pointCount, const TMeasuringScale &scale) const override;
     void UpdateLabelAfterChange(TToolChange change, int index, TPointF delta,
@@ -51,7 +51,7 @@ public:
 
 protected:
     void ForEachSpan(const TRect &clip, const TSpanVisitor &visit) const override;
-    TRect Box() const override;
+    QSizeF Extent() const override;
     double CalcPerimeter() const override;
     void DrawLines(const TToolCanvas &canvas, int pointCount, const TMeasuringScale &scale) const override;
     std::vector<TPointF> MarkedPoints(int) const override { return {FP[1]}; }

@@ -5,7 +5,6 @@
 #include "measure/areas/region_statistics.h"
 #include "measure/measuring_tools/tool_records.h"
 #include "measure/overlays/overlay_canvas.h"
-#include "measure/regions/pixel_tests.h"
 #include "platform/files/record_fields.h"
 #include "platform/rounding.h"
 #include "platform/text/locale_text.h"
@@ -17,17 +16,7 @@
 namespace {
 
 constexpr double Pi = std::numbers::pi;
-
-// A pixel is tested at its corner on the canvas.
-TPixelTests PixelCorners(const TIsobr &image, const TOverlayFrame &frame)
-{
-    std::vector<int> columns, rows;
-    for (int x = 0; x < image.Width(); ++x)
-        columns.push_back(RoundTo((x - double{frame.FragmOfs.X}) * frame.Zoom + frame.CanvasOfs.X));
-    for (int y = 0; y < image.Height(); ++y)
-        rows.push_back(RoundTo((y - double{frame.FragmOfs.Y}) * frame.Zoom + frame.CanvasOfs.Y));
-    return {{0, std::move(columns)}, {0, std::move(rows)}};
-}
+const TOverlayFrame PictureFrame; // canvas pixels are those of the image
 
 double Distance(QPointF a, QPointF b)
 {
@@ -78,10 +67,7 @@ std::shared_ptr<TkivImageOverlay> TkivRegion::CloneImageOverlay() const
 
 std::vector<TPolygonRows::TSpan> TkivRegion::PixelSpans(const TIsobr &image) const
 {
-    std::vector<TPoint> outline;
-    for (const TPointF point : FOutline.Points)
-        outline.push_back(PointFToPoint(point));
-    return PixelCorners(image, FOutline.Frame).InPolygon(outline);
+    return PixelsInOutline(FOutline.In(PictureFrame), {0, 0, image.Width(), image.Height()});
 }
 
 void TkivRegion::DrawShape(const TOverlayCanvas &canvas) const
@@ -163,7 +149,7 @@ TEllipseData TkivRegionEllipse::Ellipse(const TOverlayFrame &view) const
 
 std::vector<TPolygonRows::TSpan> TkivRegionEllipse::PixelSpans(const TIsobr &image) const
 {
-    return PixelCorners(image, FAxisA.Frame).InEllipse(Ellipse(FAxisA.Frame), true);
+    return Ellipse(PictureFrame).Spans({0, 0, image.Width(), image.Height()}, true);
 }
 
 void TkivRegionEllipse::DrawShape(const TOverlayCanvas &canvas) const

@@ -38,6 +38,20 @@ double TEllipseData::FociDistance(QPointF point) const
     return std::hypot(x - dx, y - dy) + std::hypot(x + dx, y + dy);
 }
 
+std::vector<TPolygonRows::TSpan> TEllipseData::Spans(const TRect &clip, bool withBorder) const
+{
+    std::vector<TPolygonRows::TSpan> spans;
+    const int top = std::max(clip.Top, RoundTo(std::floor(CenterY - AxisA))),
+              bottom = std::min(clip.Bottom, RoundTo(std::ceil(CenterY + AxisA)) + 1);
+    for (int y = top; y < bottom; ++y) {
+        const TChord chord = Chord(y, withBorder);
+        const int left = std::max(chord.Left, clip.Left), right = std::min(chord.Right, clip.Right);
+        if (left < right)
+            spans.push_back({y, left, right});
+    }
+    return spans;
+}
+
 TEllipseData::TChord TEllipseData::Chord(int y, bool withBorder) const
 {
     if (AxisB <= 0)
@@ -47,10 +61,9 @@ TEllipseData::TChord TEllipseData::Chord(int y, bool withBorder) const
     const double a = c * c * u + s * s * v;
     const double middle = CenterX - c * s * (u - v) * dy / a;
     const double half = std::sqrt(std::max(a - dy * dy * u * v, 0.0)) / a;
-    const auto inside = [&](int x) {
-        const double distance = FociDistance(QPointF(x, y));
-        return withBorder ? distance <= 2 * AxisA : distance < 2 * AxisA;
-    };
+    constexpr double eps = 1e-3;
+    const double longest = 2 * AxisA + (withBorder ? eps : -eps); // on the border the sum is not exact
+    const auto inside = [&](int x) { return FociDistance(QPointF(x, y)) <= longest; };
     // The ends are rounded outwards: the distances decide.
     TChord chord{TruncTo(std::floor(middle - half)), TruncTo(std::ceil(middle + half) + 1)};
     while (!chord.Empty() && !inside(chord.Left))

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QPointF>
+#include "image_model/geometry/polygon.h"
 
 // The major axis has the place and direction; of the other one the length alone counts.
 struct TEllipseData {
@@ -19,4 +19,5 @@ struct TEllipseData {
         bool Empty() const { return Left >= Right; }
     };
     TChord Chord(int y, bool withBorder) const;
+    std::vector<TPolygonRows::TSpan> Spans(const TRect &clip, bool withBorder) const; // row by row
 };

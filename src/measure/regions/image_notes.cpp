@@ -61,13 +61,15 @@ void TIsmerLine::Draw(const TIsmerCanvas &canvas) const
     AddCross(path, end2, canvas.CrossWidth(), canvas.CrossHeight());
     AddLine(path, end1, end2);
     canvas.DrawPath(path, Qt::green);
-    canvas.DrawTextAtEnd(end1, end2, FloatToStr(Length(), 3));
+    canvas.DrawTextAtEnd(end1, end2,
+                         WholeDigitsToStr(Length(), 3) + (FIsobr && !FIsobr->Calibrated() ? "pix" : ""));
 }
 
 void TStoredPoints::Convert(const TPixelMapping &mapping)
 {
+    const TStoredMove moved(mapping, FUvelith);
     for (TPoint *point : {&FT1, &FT2})
-        *point = ConvertStoredPoint(mapping, *point, FUvelith);
+        *point = moved(*point);
 }
 
 void TStoredPoints::LoadFromStream(TByteStream &stream)
@@ -110,8 +112,9 @@ void TIsmerUgol::Draw(const TIsmerCanvas &canvas) const
 
 void TIsmerUgol::Convert(const TPixelMapping &mapping)
 {
+    const TStoredMove moved(mapping, FUvelith);
     for (TPoint *point : {&FT0, &FT1, &FT2})
-        *point = ConvertStoredPoint(mapping, *point, FUvelith);
+        *point = moved(*point);
 }
 
 void TIsmerUgol::LoadFromStream(TByteStream &stream)

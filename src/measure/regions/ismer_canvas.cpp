@@ -73,16 +73,21 @@ void TIsmerCanvas::DrawTextAtEnd(QPoint end1, QPoint end2, const QString &text) 
         DrawText(end2, text);
 }
 
-TPoint ConvertStoredPoint(const TPixelMapping &mapping, TPoint point, double zoom)
+TStoredMove::TStoredMove(const TPixelMapping &mapping, double &storedZoom) : FMapping(mapping)
 {
-    // The last pixel of a side is as many stored points wide as the zoom says.
-    const auto axis = [&](int xFactor, int yFactor, float offset) {
-        const bool reversed = xFactor + yFactor < 0;
-        const double moved = RoundEven((reversed ? offset + 1.0 : offset) * zoom) - (reversed ? 1 : 0);
-        return TruncTo(double{static_cast<double>(xFactor) * point.X + static_cast<double>(yFactor) * point.Y}
-                       + moved);
-    };
-    return {axis(mapping.XX, mapping.XY, mapping.Offset.X), axis(mapping.YX, mapping.YY, mapping.Offset.Y)};
+    constexpr double fine = 16;
+    if (storedZoom != std::trunc(storedZoom))
+        FFiner = std::ceil(fine / storedZoom);
+    storedZoom *= FFiner;
+    FOffsetX = RoundEven(mapping.Offset.X * storedZoom);
+    FOffsetY = RoundEven(mapping.Offset.Y * storedZoom);
+}
+
+TPoint TStoredMove::operator()(TPoint point) const
+{
+    const double x = point.X * FFiner, y = point.Y * FFiner;
+    return {TruncTo(FMapping.XX * x + FMapping.XY * y + FOffsetX),
+            TruncTo(FMapping.YX * x + FMapping.YY * y + FOffsetY)};
 }
 
 TPoint ReadStoredPoint(TByteStream &stream)

@@ -53,8 +53,17 @@ private:
     int FPenWidth = 1;
 };
 
-// Where a stored point goes with the pixels of its image.
-TPoint ConvertStoredPoint(const TPixelMapping &mapping, TPoint point, double zoom);
+// Moves stored points with the pixels of their image. Points of a fractional zoom have no exact
+// place on the turned picture; they get a finer zoom.
+class TStoredMove {
+public:
+    TStoredMove(const TPixelMapping &mapping, double &storedZoom);
+    TPoint operator()(TPoint point) const;
+
+private:
+    const TPixelMapping FMapping;
+    double FFiner = 1, FOffsetX, FOffsetY;
+};
 
 TPoint ReadStoredPoint(TByteStream &stream);
 void WriteStoredPoint(TByteStream &stream, TPoint point);

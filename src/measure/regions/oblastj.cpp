@@ -153,8 +153,7 @@ void TOblastj::CopySerkToObl(TOblastj &obl, TPoint t1, TPoint t2) const
 
 void TOblastj::Convert(const TPixelMapping &mapping)
 {
-    for (TPoint &point : FDataObl)
-        point = ConvertStoredPoint(mapping, point, FUvelith);
+    std::ranges::transform(FDataObl, FDataObl.begin(), TStoredMove(mapping, FUvelith));
     ShapeChanged();
 }
 

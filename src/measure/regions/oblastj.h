@@ -54,7 +54,8 @@ public:
     const TEllipseData &EllipseData() const { return FEllipseData; }
     TRect Bounds() const; // the last points included; of an ellipse a square
 
-    std::vector<TPolygonRows::TSpan> PixelSpans(int width, int height) const; // inside, on such an image
+    // The pixels whose middles lie inside, on an image of this size.
+    std::vector<TPolygonRows::TSpan> PixelSpans(int width, int height) const;
     // The pixels inside. Densities are modality values, of colours the sum of the three parts.
     std::int64_t CountPointImage() const { return Density().Count; }
     std::int64_t PlotnostjSum() const { return Density().Sum; }
@@ -68,6 +69,9 @@ public:
     double VolumeSM() const; // of ellipses
     double GlubinaMM() const { return FGlubinaMM; }
     void SetGlubinaMM(double value) { Change(FGlubinaMM, value); }
+    // An ellipse that nobody gave a depth is as deep as its shorter axis is long.
+    bool HasOwnDepth() const;
+    void TakeOwnDepth() { FGlubinaMM = 2 * EllipseAxesMM().B; }
 
     // Against a region of this or another image, in percent; 0 without one.
     std::shared_ptr<TOblastj> OpornOblastj() const { return FOpornOblastj.lock(); }

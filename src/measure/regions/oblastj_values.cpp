@@ -2,7 +2,6 @@
 
 #include "image_model/image/isobr.h"
 #include "measure/areas/region_statistics.h"
-#include "measure/regions/pixel_tests.h"
 #include "platform/rounding.h"
 
 #include <algorithm>
@@ -15,20 +14,6 @@ namespace {
 
 constexpr double Pi = std::numbers::pi;
 constexpr int LastBin = 255;
-
-// A pixel is tested at the first stored position that is rounded onto it.
-TPixelTests::TAxis StoredPositions(int from, int to, double zoom, int pixelCount)
-{
-    TPixelTests::TAxis axis{std::max(RoundTo(from / zoom), 0), {}};
-    const int last = std::min(RoundTo(to / zoom), pixelCount - 1);
-    for (int pixel = axis.First; pixel <= last; ++pixel) {
-        std::int64_t position = std::max<std::int64_t>(from, TruncTo((pixel - 0.5) * zoom) - 1);
-        while (position < to && RoundTo(static_cast<double>(position) / zoom) < pixel)
-            ++position;
-        axis.Places.push_back(static_cast<int>(position));
-    }
-    return axis;
-}
 
 // Where in the histogram a density lies; its lowest bin stays empty.
 struct TBins {
@@ -59,10 +44,13 @@ struct TBins {
 
 std::vector<TPolygonRows::TSpan> TOblastj::PixelSpans(int width, int height) const
 {
-    const TRect bounds = Bounds();
-    const TPixelTests tests(StoredPositions(bounds.Left, bounds.Right, FUvelith, width),
-                            StoredPositions(bounds.Top, bounds.Bottom, FUvelith, height));
-    return FTypeOblastj == toPieLine ? tests.InPolygon(FDataObl) : tests.InEllipse(FEllipseData, false);
+    const TRect picture{0, 0, width, height};
+    std::vector<QPointF> points;
+    for (const TPoint point : FDataObl)
+        points.push_back(QPointF(point.X, point.Y) / FUvelith);
+    if (FTypeOblastj == toPieLine || points.empty())
+        return PixelsInOutline(points, picture);
+    return TEllipseData::OfAxes(points[0], points[1], points[2], points[3]).Spans(picture, false);
 }
 
 const TOblastj::TDensity &TOblastj::Density() const
@@ -120,6 +108,12 @@ TOblastj::TAxes TOblastj::EllipseAxesMM() const
     };
     const double first = half(FDataObl[0], FDataObl[1]), second = half(FDataObl[2], FDataObl[3]);
     return {std::max(first, second), std::min(first, second)};
+}
+
+bool TOblastj::HasOwnDepth() const
+{
+    const double own = 2 * EllipseAxesMM().B;
+    return own > 0 && std::abs(FGlubinaMM - own) <= 1e-6 * own;
 }
 
 double TOblastj::PerimetrSM() const

@@ -65,7 +65,8 @@ std::shared_ptr<TOblastj> TfrmIsmerDLG::PickRegion(const TImageView &view, QPoin
     if (!item)
         return nullptr;
     const TDrawnPoints point{item, {CanvasToImage(*item, pos)}};
-    const std::shared_ptr<TOblastj> region = item->Isobr->GetOblastjWithPoint(point.Stored(0), point.Zoom());
+    const std::shared_ptr<TOblastj> region =
+        item->Isobr->GetOblastjWithPoint(point.Stored(0), point.StoredZoom());
     if (region)
         FRegionValues->Select(*region);
     return region;
@@ -84,12 +85,12 @@ void TfrmIsmerDLG::Drawn(TImageView &view, const TDrawnPoints &drawn)
     switch (FModeIsmer) {
     case miLine:
         return ChangeImages(TargetImages(), [&](TIsobr &image) {
-            image.AddNewIsmerLine(std::make_shared<TIsmerLine>(at(0), at(1), drawn.Zoom()));
+            image.AddNewIsmerLine(std::make_shared<TIsmerLine>(at(0), at(1), drawn.StoredZoom()));
         });
     case miUgol:
         if (at(0) != at(1) && at(2) != at(1))
             ChangeImages(TargetImages(), [&](TIsobr &image) {
-                image.AddNewIsmerUgol(std::make_shared<TIsmerUgol>(at(1), at(0), at(2), drawn.Zoom()));
+                image.AddNewIsmerUgol(std::make_shared<TIsmerUgol>(at(1), at(0), at(2), drawn.StoredZoom()));
             });
         return;
     case miSetLabel:
@@ -117,7 +118,7 @@ void TfrmIsmerDLG::Drawn(TImageView &view, const TDrawnPoints &drawn)
 
 void TfrmIsmerDLG::OutlineDrawn(const TDrawnPoints &drawn)
 {
-    const auto region = std::make_shared<TOblastj>(toPieLine, drawn.Zoom(), CurrentColor());
+    const auto region = std::make_shared<TOblastj>(toPieLine, drawn.StoredZoom(), CurrentColor());
     for (std::size_t i = 0; i < drawn.Points.size(); ++i)
         region->ADD(drawn.Stored(i));
     AppendNewOblastj(region);
@@ -125,14 +126,12 @@ void TfrmIsmerDLG::OutlineDrawn(const TDrawnPoints &drawn)
 
 void TfrmIsmerDLG::EllipseDrawn(const TDrawnPoints &drawn)
 {
-    const TIsobr &image = *drawn.Item->Isobr;
-    const auto halfAxis = [&](std::size_t start) {
-        const QPointF axis = drawn.Points[start + 1] - drawn.Points[start];
-        return std::hypot(axis.x() * image.ScaleX(), axis.y() * image.ScaleY()) / 2;
-    };
-    AppendNewOblastj(std::make_shared<TOblastj>(
-        drawn.Zoom(), CurrentColor(), TOblastjAxis{drawn.Stored(0), drawn.Stored(1)},
-        TOblastjAxis{drawn.Stored(2), drawn.Stored(3)}, 2 * std::min(halfAxis(0), halfAxis(2))));
+    const auto ellipse = std::make_shared<TOblastj>(drawn.StoredZoom(), CurrentColor(),
+                                                    TOblastjAxis{drawn.Stored(0), drawn.Stored(1)},
+                                                    TOblastjAxis{drawn.Stored(2), drawn.Stored(3)}, 0);
+    ellipse->AssignIsobr(drawn.Item->Isobr.get());
+    ellipse->TakeOwnDepth();
+    AppendNewOblastj(ellipse);
 }
 
 void TfrmIsmerDLG::RegionMoved(const TDrawnPoints &drawn)
@@ -148,7 +147,7 @@ void TfrmIsmerDLG::RegionMoved(const TDrawnPoints &drawn)
 void TfrmIsmerDLG::LabelDrawn(TImageView &view, const TDrawnPoints &drawn)
 {
     const TPoint tip = drawn.Stored(0), textPos = drawn.Stored(1);
-    const double zoom = drawn.Zoom();
+    const double zoom = drawn.StoredZoom();
     // Until there is a text the arrow is not on any image.
     view.OnPaintDrawing = [=, item = drawn.Item](QPainter &canvas) {
         TInfoLabel(tip, textPos, zoom, {}).Draw(CanvasOf(*item, canvas));
@@ -187,7 +186,9 @@ void TfrmIsmerDLG::AppendNewOblastj(const std::shared_ptr<TOblastj> &region)
     ChangeImages(images, [&](TIsobr &image) {
         auto own = std::make_shared<TOblastj>(region->Type(), region->Uvelith(), region->Color());
         own->Assign(*region);
-        image.AddNewOblastj(std::move(own));
+        image.AddNewOblastj(own);
+        if (region->HasOwnDepth()) // which depends on the image's spacing
+            own->TakeOwnDepth();
     });
     const IIsobr active = FAnalisIsobrForm.GetActiveIsobr();
     if (std::ranges::find(images, active) == images.end())

@@ -4,6 +4,8 @@
 
 #include <QColor>
 
+#include <cmath>
+
 class QMouseEvent;
 
 // Points on the picture of one view, in pixels of its image, whatever the zoom becomes meanwhile.
@@ -12,8 +14,11 @@ struct TDrawnPoints {
     std::vector<QPointF> Points;
 
     double Zoom() const { return Item->IsobrPanelData.ImageViewArea.Zoom; }
-    TPoint Stored(std::size_t index, double zoom) const; // as images keep their measurements
-    TPoint Stored(std::size_t index) const { return Stored(index, Zoom()); }
+    // As images keep their measurements: at a whole zoom no coarser than the view's, which turned
+    // pictures need for an exact place of each point.
+    TPoint Stored(std::size_t index, double zoom) const;
+    TPoint Stored(std::size_t index) const { return Stored(index, StoredZoom()); }
+    double StoredZoom() const { return std::ceil(Zoom()); }
 };
 
 enum TGestureShape : std::uint8_t {

@@ -3,13 +3,9 @@
 #include "dicom/functional_groups.h"
 #include "image_model/geometry/view_area.h"
 #include "measure/overlays/image_overlay.h"
-#include "measure/regions/ismer_list.h"
-#include "measure/regions/oblastj.h"
-#include "platform/rounding.h"
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 std::vector<TPanelImage *> TPanelImage::AllPanels()
 {
@@ -106,34 +102,11 @@ void TPanelImage::RestoreWindowWidthLevel()
         WholeVolume);
 }
 
-namespace {
-
-TDataObl OutlineOf(const TOblastj &region)
-{
-    if (region.Type() == toPieLine)
-        return region.Data();
-    constexpr int corners = 720;
-    const TEllipseData &e = region.EllipseData();
-    TDataObl outline;
-    for (int i = 0; i < corners; ++i) {
-        const double t = 2 * std::numbers::pi * i / corners;
-        const double a = e.AxisA * std::cos(t), b = e.AxisB * std::sin(t);
-        outline.push_back({RoundTo(e.CenterX + a * e.CosAngleAxisA - b * e.SinAngleAxisA),
-                           RoundTo(e.CenterY + a * e.SinAngleAxisA + b * e.CosAngleAxisA)});
-    }
-    return outline;
-}
-
-} // namespace
-
 void TPanelImage::CalcWindowWidthCenterImagesForRegion(int numberObl)
 {
     ApplyToActiveItems([numberObl](TIsobrListPanelItem &item, TPanelImage &) {
-        const auto &regions = item.Isobr->OblastjList();
-        const auto region = std::ranges::find(regions, numberObl, &TOblastj::Number);
-        if (region == regions.end())
+        if (!item.Isobr->CalculateMinMaxRegion(numberObl))
             return;
-        item.Isobr->CalculateMinMaxRegion(OutlineOf(**region), (*region)->Uvelith());
         item.IsobrPanelData.WindowWidth = item.Isobr->WindowWidth();
         item.IsobrPanelData.WindowCenter = item.Isobr->WindowCenter();
     });
