@@ -1,15 +1,13 @@
 #include "viewer/viewer_window.h"
 
 #include "foundation/controls/numeric_edits.h"
-#include "measure/regions/image_notes.h"
-#include "measure/regions/ismer_list.h"
-#include "measure/regions/oblastj.h"
+#include "measure/regions/ismer_lists.h"
 #include "platform/files/byte_stream.h"
 #include "support/dialog_answers.h"
 #include "support/errors.h"
 #include "support/host_database.h"
 #include "support/input.h"
-#include "viewer/measuring/calibration.h"
+#include "viewer/measuring/etalons.h"
 #include "viewer/measuring/ismer_dlg.h"
 #include "viewer/measuring/kino_sum.h"
 #include "viewer/measuring/region_export.h"
@@ -272,6 +270,95 @@ TEST_F(MeasurementDialog, CalibratesImagesWithAMarkedLength)
     EXPECT_EQ(apply("линейка"), std::pair(1.0, 2.0));
     EXPECT_EQ(apply("захват"), std::pair(0.75, 0.75));
     EXPECT_EQ(apply("старый"), std::pair(1.0, 1.0));
+}
+
+// A reference is as long and as high as the device's pixels, however the picture lies.
+TEST_F(MeasurementDialog, CalibratesTurnedImages)
+{
+    const TLexImgData etalon{.LexemText = "", .Float1 = 0.5, .Float2 = 0.8};
+    const auto scale = [this] { return std::pair(Image()->ScaleX(), Image()->ScaleY()); };
+    Image()->Rotate90(rtmRight);
+    ApplyEtalon(*Image(), etalon);
+    EXPECT_EQ(scale(), std::pair(0.8, 0.5));
+    const TLexImgData turned = MakeEtalon("", {0.8, 0.5}, *Image());
+    Image()->Rotate90(rtmRight);
+    EXPECT_EQ(scale(), std::pair(0.5, 0.8));
+    ApplyEtalon(*Image(), turned);
+    EXPECT_EQ(scale(), std::pair(0.5, 0.8));
+}
+
+TEST_F(MeasurementDialog, ThePictureCanTurnAndBeStoredAtEveryZoom)
+{
+    const auto figures = [](TIsobr &image) {
+        QStringList texts = {QString::number(image.IsmerLineList().Items(0)->Length(), 'f', 6),
+                             QString::number(image.IsmerUgolList().Items(0)->Ugol(), 'f', 6)};
+        for (const auto &region : image.OblastjList())
+            texts << QString::number(region->CountPointImage()) << QString::number(region->PlotnostjSum())
+                  << QString::number(region->PloshSM(), 'f', 6)
+                  << QString::number(region->PerimetrSM(), 'f', 6)
+                  << QString::number(region->VolumeSM(), 'f', 6);
+        return texts.join(' ').toStdString();
+    };
+    const auto stored = [](TIsobr &image) {
+        TMemoryStream record;
+        image.SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        const auto copy = std::make_shared<TIsobr>();
+        copy->LoadFromStreamArc(record);
+        return copy;
+    };
+    Image()->SetScaleX(0.5);
+    Image()->SetScaleY(0.25);
+    for (const double zoom : {0.2, 0.37, 1.0, 1.871, 3.0, 40.0}) {
+        Image()->IsmerLists().Clear();
+        SetZoom(zoom);
+        Press("sbtIsmerLine");
+        Drag({5, 10}, {45, 50});
+        Press("sbtIsmerUgol");
+        for (const QPoint pixel : {QPoint(10, 10), QPoint(10, 40), QPoint(40, 45)})
+            ClickMouse(View(), At(pixel));
+        DrawRectangle({10, 10}, {40, 30});
+        Press("sbtOblPiLine");
+        for (const QPoint pixel : {QPoint(30, 5), QPoint(55, 30), QPoint(30, 55)})
+            ClickMouse(View(), At(pixel));
+        ClickMouse(View(), At({5, 30}), Qt::RightButton);
+        Press("sbtOblEllipse");
+        Drag({10, 30}, {50, 40});
+        Drag({30, 10}, {30, 30});
+        Press("sbtOblEllipse");
+        ASSERT_EQ(Image()->OblastjList().Count(), 3) << zoom;
+        const std::string drawn = figures(*Image());
+        for (int i = 0; i < 8; ++i) {
+            if (i % 4 == 3)
+                Panel().MirrorImages(mrX);
+            else
+                Panel().RotateImages90(rtmRight);
+            EXPECT_EQ(figures(*Image()), drawn) << zoom << " step " << i;
+            EXPECT_EQ(figures(*stored(*Image())), drawn) << zoom << " step " << i;
+        }
+    }
+}
+
+TEST_F(MeasurementDialog, SizesAreInPixelsWithoutASpacing)
+{
+    const auto shows = [this](const QString &text) {
+        return std::ranges::any_of(Dialog()->findChildren<QLabel *>(),
+                                   [&](const QLabel *label) { return label->text() == text; });
+    };
+    Image()->SetScaleX(0);
+    SetZoom(1);
+    DrawRectangle({10, 10}, {50, 50});
+    EXPECT_TRUE(shows("160") && shows("pix"));
+    EXPECT_TRUE(shows("1600") && shows("pix²"));
+    EXPECT_FALSE(shows("см") || shows("мм"));
+    const QString fileName = Package.filePath("regions.txt");
+    ExportRegions(*Panel().GetListActiveImages(), fileName, false);
+    QFile table(fileName);
+    ASSERT_TRUE(table.open(QIODevice::ReadOnly));
+    EXPECT_TRUE(table.readAll().contains("        160 pix      1600 pix2"));
+    Image()->SetScaleX(0.5);
+    Dialog()->ChangeActiveIsobr(Image());
+    EXPECT_TRUE(shows("см") && shows("мм"));
 }
 
 TEST_F(MeasurementDialog, TakesNewImagesIntoTheStudy)

@@ -162,11 +162,8 @@ void TfrmIsmerDLG::SegmentMarked(const TDrawnPoints &drawn)
     const std::optional<int> department = StudyOtdelID();
     if (!spacing || !department)
         return;
-    TLexImgData record;
-    record.LexemText = KalibrForm->EtalonName();
-    record.Float1 = spacing->X;
-    record.Float2 = spacing->Y;
-    FLexems.SaveLexemImg(*department, lgEtalons, record);
+    FLexems.SaveLexemImg(*department, lgEtalons,
+                         MakeEtalon(KalibrForm->EtalonName(), *spacing, *drawn.Item->Isobr));
     CancelIsmer();
 }
 

@@ -10,6 +10,7 @@
 #include <QFile>
 
 #include <array>
+#include <cmath>
 
 namespace {
 
@@ -30,6 +31,15 @@ QString Header()
                  "объем(куб.см)", "плотн. сум.", "плотн. средн.", "кол-во точек", "глубина(мм)"});
 }
 
+// Without a pixel spacing one pixel counts as a millimetre: who reads the table must not take it
+// for one.
+QString Size(const TIsobr &image, double centimetres, int power)
+{
+    static const QString units[] = {" pix", " pix2", " pix3"};
+    return image.Calibrated() ? FloatToStr(centimetres, 3)
+                              : WholeDigitsToStr(centimetres * std::pow(10, power), 3) + units[power - 1];
+}
+
 QString RegionLine(const TIsobr &image, const TOblastj &region)
 {
     const IProtocolItem study = image.Protocol();
@@ -38,10 +48,10 @@ QString RegionLine(const TIsobr &image, const TOblastj &region)
     return Line({QString::number(protocol.NumberKartProt), QString::number(protocol.NumberIsslProt),
                  QString::number(id.NumberSerii), QString::number(id.NumberIsobr),
                  ToQDateTime(id.DateTime).toString("dd.MM.yy HH:mm"), QString::number(region.Number()),
-                 FloatToStr(region.PerimetrSM(), 3), FloatToStr(region.PloshSM(), 3),
-                 FloatToStr(region.VolumeSM(), 3), QString::number(region.PlotnostjSum()),
+                 Size(image, region.PerimetrSM(), 1), Size(image, region.PloshSM(), 2),
+                 Size(image, region.VolumeSM(), 3), QString::number(region.PlotnostjSum()),
                  QString::number(region.PlotnostjSredn()), QString::number(region.CountPointImage()),
-                 FloatToStr(region.GlubinaMM(), 3)});
+                 Size(image, region.GlubinaMM() / 10, 1)});
 }
 
 std::string ReadTable(const QString &fileName)

@@ -18,6 +18,7 @@
 #include <QToolButton>
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 namespace {
@@ -59,6 +60,13 @@ QString RealText(double value)
     return FloatToStr(value, 3);
 }
 
+// Without a pixel spacing one pixel counts as a millimetre, and the figures are in pixels.
+QString SizeText(const TOblastj &region, double centimetres, int power)
+{
+    const bool inPixels = region.Isobr() && !region.Isobr()->Calibrated();
+    return inPixels ? WholeDigitsToStr(centimetres * std::pow(10, power), 3) : RealText(centimetres);
+}
+
 TPlot Histogram(const TOblastj &region)
 {
     const TIsobr &image = *region.Isobr();
@@ -87,17 +95,19 @@ TRegionValuesPanel::TRegionValuesPanel(QWidget *parent, IIsmerDLGOwner &owner)
 {
     auto *const layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
+    auto *const charts = new QHBoxLayout; // side by side: the window has to fit on low screens
+    layout->addLayout(charts, 1);
     for (TPlotWidget *chart : {chrGist1, chrGist2}) {
         chart->setMinimumHeight(7 * fontMetrics().height());
-        layout->addWidget(chart, 1);
+        charts->addWidget(chart, 1);
     }
     chrGist2->hide();
     auto *const rows = new QGridLayout;
     layout->addLayout(rows);
     CreateNumberRow(*rows);
-    FPerimetr = AddValues(*rows, "Периметр", "см");
-    FPlosh = AddValues(*rows, "Площадь", "кв.см");
-    FVolume = AddValues(*rows, "Объем", "куб.см");
+    FPerimetr = AddValues(*rows, "Периметр");
+    FPlosh = AddValues(*rows, "Площадь");
+    FVolume = AddValues(*rows, "Объем");
     CreateDensityRows(*rows);
     CreateReferenceRows(*rows);
 }
@@ -115,14 +125,13 @@ void TRegionValuesPanel::CreateNumberRow(QGridLayout &rows)
     rows.addWidget(pnlKolPointIsobr = NewValueBox(), 0, 3);
 }
 
-TRegionValuesPanel::TValues TRegionValuesPanel::AddValues(QGridLayout &rows, const QString &caption,
-                                                          const QString &unit)
+TRegionValuesPanel::TValues TRegionValuesPanel::AddValues(QGridLayout &rows, const QString &caption)
 {
-    const TValues values{NewValueBox(), NewValueBox()};
+    const TValues values{NewValueBox(), new QLabel, NewValueBox()};
     const int row = rows.rowCount();
     rows.addWidget(new QLabel(caption), row, 0);
     rows.addWidget(values.Value, row, 1);
-    rows.addWidget(new QLabel(unit), row, 2);
+    rows.addWidget(values.Unit, row, 2);
     rows.addWidget(values.Relative, row, 3);
     rows.addWidget(new QLabel("%"), row, 4);
     return values;
@@ -161,7 +170,7 @@ void TRegionValuesPanel::CreateReferenceRows(QGridLayout &rows)
     edtGlubina->OnChange = [this] { DepthChanged(); };
     rows.addWidget(new QLabel("Глубина"), ++row, 0);
     rows.addWidget(edtGlubina, row, 1);
-    rows.addWidget(new QLabel("мм"), row, 2);
+    rows.addWidget(FDepthUnit = new QLabel, row, 2);
     rows.addWidget(new QLabel("текущ."), ++row, 0);
     edtCurrPlotn = NewValueBox();
     edtCurrPlotn->clear();
@@ -228,9 +237,10 @@ void TRegionValuesPanel::ShowOblastjParams(const TOblastj *region)
     edtOpornOblastj->setText(reference ? reference->FullNameObl() : QString());
     edtGlubina->SetText(RealText(shown.GlubinaMM()));
     pnlKolPointIsobr->setText(QString::number(shown.CountPointImage()));
-    FPerimetr.Value->setText(RealText(shown.PerimetrSM()));
+    ShowUnits();
+    FPerimetr.Value->setText(SizeText(shown, shown.PerimetrSM(), 1));
     FPerimetr.Relative->setText(RealText(shown.PerimetrOtn()));
-    FPlosh.Value->setText(RealText(shown.PloshSM()));
+    FPlosh.Value->setText(SizeText(shown, shown.PloshSM(), 2));
     FPlosh.Relative->setText(RealText(shown.PloshOtn()));
     ShowVolume(&shown);
     pnlPlotnostj->setText(QString::number(shown.PlotnostjSum()));
@@ -240,9 +250,19 @@ void TRegionValuesPanel::ShowOblastjParams(const TOblastj *region)
     ShowGistogram(region);
 }
 
+void TRegionValuesPanel::ShowUnits()
+{
+    const IIsobr image = FOwner.GetActiveIsobr();
+    const bool inPixels = image && !image->Calibrated();
+    FPerimetr.Unit->setText(inPixels ? "pix" : "см");
+    FPlosh.Unit->setText(inPixels ? "pix²" : "кв.см");
+    FVolume.Unit->setText(inPixels ? "pix³" : "куб.см");
+    FDepthUnit->setText(inPixels ? "pix" : "мм");
+}
+
 void TRegionValuesPanel::ShowVolume(const TOblastj *region)
 {
-    FVolume.Value->setText(RealText(region->VolumeSM()));
+    FVolume.Value->setText(SizeText(*region, region->VolumeSM(), 3));
     FVolume.Relative->setText(RealText(region->VolumeOtn()));
 }
 

@@ -30,14 +30,15 @@ public:
 
 private:
     struct TValues { // beside the labels
-        QLabel *Value = nullptr, *Relative = nullptr;
+        QLabel *Value = nullptr, *Unit = nullptr, *Relative = nullptr;
     };
 
     void CreateNumberRow(QGridLayout &rows);
-    TValues AddValues(QGridLayout &rows, const QString &caption, const QString &unit);
+    TValues AddValues(QGridLayout &rows, const QString &caption);
     void CreateDensityRows(QGridLayout &rows);
     void CreateReferenceRows(QGridLayout &rows);
     void ShowOblastjParams(const TOblastj *region);
+    void ShowUnits();
     void ShowVolume(const TOblastj *region);
     void ShowGistogram(const TOblastj *region);
     void StepIndex(int steps);
@@ -54,6 +55,7 @@ private:
     QLineEdit *edtOpornOblastj = nullptr;
     QToolButton *sbtSelectOpornObl = nullptr;
     TEditReal *edtGlubina = nullptr;
+    QLabel *FDepthUnit = nullptr;
     QLabel *edtCurrPlotn = nullptr;
     TPlotWidget *chrGist1 = nullptr, *chrGist2 = nullptr;
 };
