@@ -1,7 +1,6 @@
 #include "measure/overlays/bitmap_overlay.h"
 
 #include "image_model/image/isobr.h"
-#include "measure/measuring_tools/measuring_tool.h"
 
 #include <QPainter>
 

@@ -99,6 +99,7 @@ TRegionValuesPanel::TRegionValuesPanel(QWidget *parent, IIsmerDLGOwner &owner)
     layout->addLayout(charts, 1);
     for (TPlotWidget *chart : {chrGist1, chrGist2}) {
         chart->setMinimumHeight(7 * fontMetrics().height());
+        chart->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Expanding); // as wide as the rows below
         charts->addWidget(chart, 1);
     }
     chrGist2->hide();
