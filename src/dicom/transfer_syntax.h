@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 // Transfer syntaxes travel through the program as these constants of the UID registry.
 enum : int {
     tsUnknown = 0x2000,
@@ -38,3 +40,35 @@ constexpr bool IsJpegSyntax(int syntax)
     return IsLossyJpegSyntax(syntax) || syntax == tsJpegLosslessSV1 || syntax == tsJpegLossless
            || syntax == tsJpegLosslessHierarchical;
 }
+
+// The server takes the first one of these that a peer proposes.
+inline constexpr int AcceptedSyntaxes[] = {tsJpeg2000,
+                                           tsJpeg2000Lossless,
+                                           tsJpegLosslessSV1,
+                                           tsJpegLossless,
+                                           tsJpegLosslessHierarchical,
+                                           tsJpegBaseline,
+                                           tsJpegExtended,
+                                           tsRLE,
+                                           tsImplicitLittle,
+                                           tsExplicitLittle,
+                                           tsExplicitBig};
+
+// The client proposes these, unless it is told others.
+inline constexpr int ProposedSyntaxes[] = {
+    tsImplicitLittle, tsExplicitLittle, tsExplicitBig, tsJpegLosslessSV1, tsRLE,
+    tsJpegBaseline,   tsJpegExtended};
+
+// Whole studies are asked for in these.
+inline constexpr int RetrievalSyntaxes[] = {
+    tsExplicitLittle, tsImplicitLittle, tsExplicitBig, tsJpegLosslessSV1, tsRLE,
+    tsJpegBaseline,   tsJpegExtended};
+
+// So many native ones lead each of the two lists above.
+inline constexpr std::size_t NativeSyntaxes = 3;
+
+// What an archive has left aside is asked for in each of these on its own.
+inline constexpr int PackedSyntaxes[] = {
+    tsJpegLosslessSV1, tsRLE,          tsJpegBaseline,   tsJpeg2000Lossless,
+    tsJpeg2000,        tsJpegExtended, tsJpegLSLossless, tsJpegLSNearLossless,
+    tsJpegLossless};

@@ -8,19 +8,6 @@ namespace {
 
 enum : int { rjPermanent = 1, rjServiceUser = 1, rjNoReason = 1, rjApplicationContext = 2 };
 
-// The first one that a peer proposes is taken.
-constexpr int TransferSyntaxes[] = {tsJpeg2000,
-                                    tsJpeg2000Lossless,
-                                    tsJpegLosslessSV1,
-                                    tsJpegLossless,
-                                    tsJpegLosslessHierarchical,
-                                    tsJpegBaseline,
-                                    tsJpegExtended,
-                                    tsRLE,
-                                    tsImplicitLittle,
-                                    tsExplicitLittle,
-                                    tsExplicitBig};
-
 struct TAnswer {
     int Result, TransferSyntax = tsExplicitLittle;
 };
@@ -42,7 +29,7 @@ TAnswer AnswerContext(const TRequest &request, int context, bool trusted)
         return {pcAbstractSyntaxNotSupported};
     if (service.Constant == PrivateServices && !trusted)
         return {pcUserRejection};
-    for (const int syntax : TransferSyntaxes)
+    for (const int syntax : AcceptedSyntaxes)
         if (Proposes(request, context, syntax))
             return {pcAccepted, syntax};
     return {pcTransferSyntaxesNotSupported};

@@ -23,11 +23,6 @@ constexpr int StorageClasses[] = {0x1016, 0x1050, 0x1051, 0x1052, 0x1053, 0x1054
                                   0x1021, 0x1022, 0x1023, 0x1041, 0x1042, 0x1043, 0x1044, 0x1037,
                                   0x1069, 0x104C, 0x1046, 0x1047, 0x104E};
 
-constexpr int DefaultSyntaxes[] = {
-    tsImplicitLittle, tsExplicitLittle, tsExplicitBig, tsJpegLosslessSV1, tsRLE,
-    tsJpegBaseline,   tsJpegExtended};
-constexpr std::size_t NativeSyntaxes = 3;
-
 bool IsStorageClass(int sopClass)
 {
     return DicomUIDRegistry().AsString(sopClass).starts_with("1.2.840.10008.5.1.4.1.1.");
@@ -36,7 +31,7 @@ bool IsStorageClass(int sopClass)
 } // namespace
 
 TBrlDicomConnection::TBrlDicomConnection()
-    : FTransferSyntaxes(std::begin(DefaultSyntaxes), std::end(DefaultSyntaxes))
+    : FTransferSyntaxes(std::begin(ProposedSyntaxes), std::end(ProposedSyntaxes))
 {
     FSocket.SetOutputBufferSize(bsfHUGE);
     FSocket.EnabledNagle = false; // requests must not wait for acknowledgements of the ones before
@@ -98,7 +93,7 @@ void TBrlDicomConnection::AddPresentationContexts(TRequest &request) const
         shared.erase(own.begin(), own.end());
     for (const int sopClass : FPresentationContext) {
         // What is asked for goes out plain, whatever the images come in.
-        const std::span<const int> plain(DefaultSyntaxes, NativeSyntaxes);
+        const std::span<const int> plain(ProposedSyntaxes, NativeSyntaxes);
         request.addPresentationContext(sopClass, sopClass == StudyRootGet ? plain : shared);
         // The images of a C-GET come as requests of the peer's, which needs our consent.
         if (retrieves && sopClass != StudyRootGet && sopClass != Verification)

@@ -18,19 +18,11 @@ using namespace std::chrono_literals;
 constexpr auto MoveLimit = 1h; // for everything that a C-MOVE does
 constexpr int ReceiveTimeout = 300000;
 
-constexpr int Syntaxes[] = {tsExplicitLittle, tsImplicitLittle, tsExplicitBig, tsJpegLosslessSV1, tsRLE,
-                            tsJpegBaseline,   tsJpegExtended};
-constexpr std::size_t PlainSyntaxes = 3;
-// Those that an archive may have left aside.
-constexpr int PackedSyntaxes[] = {tsJpegLosslessSV1, tsRLE,          tsJpegBaseline,   tsJpeg2000Lossless,
-                                  tsJpeg2000,        tsJpegExtended, tsJpegLSLossless, tsJpegLSNearLossless,
-                                  tsJpegLossless};
-
 struct ETimeLimit : std::exception {};
 
 std::vector<std::span<const int>> FurtherSyntaxes()
 {
-    std::vector<std::span<const int>> result{std::span(Syntaxes).first(PlainSyntaxes)};
+    std::vector<std::span<const int>> result{std::span(RetrievalSyntaxes).first(NativeSyntaxes)};
     for (const int &syntax : PackedSyntaxes)
         result.emplace_back(&syntax, 1);
     return result;
@@ -153,7 +145,7 @@ void TSendCmdMoveThread::DoCGet(const TSendData &data)
 {
     FSyntaxes.clear();
     SetStatus(ssLoading);
-    bool isWhole = GetImages(data, Syntaxes);
+    bool isWhole = GetImages(data, RetrievalSyntaxes);
     const int status = FDC.GetState();
     const int failed = Counted({ceFailedSuboperations});
     const int total =
@@ -194,7 +186,7 @@ bool TSendCmdMoveThread::GetImages(const TSendData &data, std::span<const int> s
 void TSendCmdMoveThread::DoCMove(TSendData &data)
 {
     SetStatus(ssQuery);
-    FDC.SetTransferSyntax(Syntaxes); // the last C-GET may have left others
+    FDC.SetTransferSyntax(RetrievalSyntaxes); // the last C-GET may have left others
     const auto end = std::chrono::steady_clock::now() + MoveLimit;
     try {
         if (!FDC.C_MOVE_Process(std::move(data.DA), MoveLimit))
