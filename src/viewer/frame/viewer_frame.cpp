@@ -56,12 +56,12 @@ const QStringList StandaloneButtons = {"sbtIsmer=1",      "sbtFragment=1",  "btn
                                        "sbtImagePrior=0", "sbtImageNext=0", "sbtImagesMerge=0"};
 
 // An atlas shows images; it neither changes them nor sends them on.
-const QStringList HiddenInAtlas = {
-    "actFiltr",         "actIsmerOLD",    "actPrint",           "actDICOMPrint",        "actVvodVideo",
-    "actVvodDICOM",     "actImport",      "actDICOM_PRN_ADD",   "actExportDICOMServer", "actSendConsultation",
-    "actSetMarker",     "actAtlasImages", "act3DObrab",         "actImagePrior",        "actImageNext",
-    "actSeriiPhase",    "actShowProtez",  "actImagesMerge",     "actCalibration",       "actIsmerLabel",
-    "actIsmerLabelNew", "actProtocol",    "actSetImageFragment"};
+constexpr TViewerAction HiddenInAtlas[] = {
+    actFiltr,         actIsmerOLD,    actPrint,           actDICOMPrint,        actVvodVideo,
+    actVvodDICOM,     actImport,      actDICOM_PRN_ADD,   actExportDICOMServer, actSendConsultation,
+    actSetMarker,     actAtlasImages, act3DObrab,         actImagePrior,        actImageNext,
+    actSeriiPhase,    actShowProtez,  actImagesMerge,     actCalibration,       actIsmerLabel,
+    actIsmerLabelNew, actProtocol,    actSetImageFragment};
 
 } // namespace
 
@@ -190,9 +190,9 @@ void TframeAnalisIsobr::CreateButtons(QWidget &images)
                    [this] { DropDown(FActions[actSetup], *ppmSetup); });
     ConnectHandler(&FActions[actExit], &QAction::triggered, this, [this] { window()->close(); });
     CreateExchangeMenus();
-    for (const QString &name : FReshim == raAtlas ? HiddenInAtlas : QStringList())
-        if (QAction *const action = FActions.Find(name))
-            action->setVisible(false);
+    if (FReshim == raAtlas)
+        for (const TViewerAction action : HiddenInAtlas)
+            FActions[action].setVisible(false);
     if (FReshim == raImageViewerARM)
         FActions[actSetMarker].setVisible(false);
     for (int i = actIsmerLabel; i <= actIsmerOLD; ++i)

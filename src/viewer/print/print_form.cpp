@@ -2,8 +2,8 @@
 
 #include "foundation/application.h"
 #include "foundation/controls/arrow_button.h"
-#include "foundation/theme.h"
 #include "foundation/window_placement.h"
+#include "viewer/frame/actions/action_table.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/window_notices.h"
 #include "viewer/print/sheet_edges.h"
@@ -23,38 +23,31 @@
 
 namespace {
 
-enum TActionKind : std::uint8_t { Command, Switch, MouseTool }; // at most one mouse tool is on
-
-struct TActionInfo {
-    const char *Name;
-    TActionKind Kind;
-    const char *Icon, *Hint;
-};
-
 // In the order of the buttons, two in a row.
-constexpr std::array<TActionInfo, PrintActionCount> ActionTable = {{
-    {"actPrint", Command, "print", "Печать изображений"},
-    {"actPrintSetup", Command, "printer_setup", "Выбор принтера, настройка печати"},
-    {"actADDPage", Command, "sheet_add", "Добавить страницу"},
-    {"actDeletePage", Command, "sheet_delete", "Удалить страницу"},
-    {"actMoveToList", Command, "to_sheet", "Перенос изображений на лист"},
-    {"actDeleteImage", Command, "sheet_images_delete", "Удаление изображений"},
-    {"actProtocol", Switch, "protocol", "Протокол исследования"},
-    {"actSelectSerii", Command, "series_panel", "Выбор серии изображений"},
-    {"actClearAll", Command, "sheets_clear", "Очистить все"},
-    {"actJarkKontr", MouseTool, "window_level", "Изменение яркости (контрастности) изображений"},
-    {"actMoveImage", MouseTool, "sheet_area_move", "Перемещение панели изображений на листе"},
-    {"actZoom", MouseTool, "zoom", "Изменение масштаба изображений"},
-    {"actPositivNegativ", Command, "negative", "Негатив/позитив"},
-    {"actRotate", Command, "rotate", "Вращение изображений"},
-    {"actMirror", Command, "mirror", "Зеркальное отображение"},
-    {"actSetLabel", MouseTool, "text_label", "Нанесение надписей"},
-    {"actSetMetka", MouseTool, "arrow_label", "Установка меток"},
-    {"actIsmerLine", MouseTool, "distance", "Измерение линейных размеров"},
-    {"actIsmerUgol", MouseTool, "angle", "Измерение углов"},
-    {"actPriorImage", Command, "source_image", "Исходное изображение"},
-    {"actExit", Command, "exit", "Выход"},
+constexpr std::array<TActionInfo<TPrintAction>, PrintActionCount> ActionTable = {{
+    {paPrint, akCommand, "print", "Печать изображений"},
+    {paPrintSetup, akCommand, "printer_setup", "Выбор принтера, настройка печати"},
+    {paAddPage, akCommand, "sheet_add", "Добавить страницу"},
+    {paDeletePage, akCommand, "sheet_delete", "Удалить страницу"},
+    {paMoveToList, akCommand, "to_sheet", "Перенос изображений на лист"},
+    {paDeleteImage, akCommand, "sheet_images_delete", "Удаление изображений"},
+    {paProtocol, akSwitch, "protocol", "Протокол исследования"},
+    {paSelectSerii, akCommand, "series_panel", "Выбор серии изображений"},
+    {paClearAll, akCommand, "sheets_clear", "Очистить все"},
+    {paJarkKontr, akMouseTool, "window_level", "Изменение яркости (контрастности) изображений"},
+    {paMoveImage, akMouseTool, "sheet_area_move", "Перемещение панели изображений на листе"},
+    {paZoom, akMouseTool, "zoom", "Изменение масштаба изображений"},
+    {paPositivNegativ, akCommand, "negative", "Негатив/позитив"},
+    {paRotate, akCommand, "rotate", "Вращение изображений"},
+    {paMirror, akCommand, "mirror", "Зеркальное отображение"},
+    {paSetLabel, akMouseTool, "text_label", "Нанесение надписей"},
+    {paSetMetka, akMouseTool, "arrow_label", "Установка меток"},
+    {paIsmerLine, akMouseTool, "distance", "Измерение линейных размеров"},
+    {paIsmerUgol, akMouseTool, "angle", "Измерение углов"},
+    {paPriorImage, akCommand, "source_image", "Исходное изображение"},
+    {paExit, akCommand, "exit", "Выход"},
 }};
+static_assert(IsInOrder(ActionTable));
 
 QSpinBox *NewCount(int maximum)
 {
@@ -134,15 +127,7 @@ TfrmPrintIsobr *OpenPrintForm(const QWidget &viewer, const TdtmAnalisIMG &dataMo
 void TfrmPrintIsobr::CreateActions()
 {
     FMouseTools = new QActionGroup(this);
-    FMouseTools->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
-    for (std::size_t i = 0; i < ActionTable.size(); ++i) {
-        const TActionInfo &info = ActionTable[i];
-        auto *const action = FActions[i] = new QAction(ThemeIcon(info.Icon), info.Hint, this);
-        action->setObjectName(info.Name);
-        action->setCheckable(info.Kind != Command);
-        if (info.Kind == MouseTool)
-            FMouseTools->addAction(action);
-    }
+    FActions = NewActions(ActionTable, *FMouseTools);
     if (FPrintNew) {
         Action(paMoveToList).setIcon(ThemeIcon("sheets_export"));
         Action(paMoveToList).setText("Экспорт проекта печати в файл");

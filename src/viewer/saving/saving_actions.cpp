@@ -15,11 +15,10 @@
 namespace {
 
 // They change images or need the study's local database, which a save holds.
-const QStringList DisturbingActions = {
-    "actSave",        "actImport",         "actDelete",        "actRefresh",          "actFiltr",
-    "actRotate90",    "actMirror",         "actPrimaryImage",  "actSetImageFragment", "actVvodVideo",
-    "actVvodDICOM",   "actMPRSave",        "actSliceTickness", "actIsmerOLD",         "actKino",
-    "actCalcOptimWL", "actGammaCorrection"};
+constexpr TViewerAction DisturbingActions[] = {
+    actSave,     actImport,       actDelete,           actRefresh,        actFiltr,     actRotate90,
+    actMirror,   actPrimaryImage, actSetImageFragment, actVvodVideo,      actVvodDICOM, actMPRSave,
+    actIsmerOLD, actKino,         actCalcOptimWL,      actGammaCorrection};
 
 bool IsUnsaved(const IIsobr &image)
 {
@@ -108,11 +107,8 @@ void TSavingActions::DisableActions(bool value)
         FActions[actIsmerOLD].setChecked(false);
         FFrame.CloseKino(); // its film may look like something else there
     }
-    for (int i = 0; i < ViewerActionCount; ++i) {
-        const auto action = static_cast<TViewerAction>(i);
-        if (DisturbingActions.contains(FActions[action].objectName()))
-            FActions.SetDisabled(action, drSaving, value);
-    }
+    for (const TViewerAction action : DisturbingActions)
+        FActions.SetDisabled(action, drSaving, value);
 }
 
 // A hidden window comes back when it still has something to lose.

@@ -69,7 +69,7 @@ TEST(ButtonPanel, EveryCommandHasAButton)
         const auto buttons = panel.findChildren<QToolButton *>();
         EXPECT_TRUE(std::ranges::any_of(buttons, [&](auto *button) {
             return button->defaultAction() == &action;
-        })) << action.objectName().toStdString();
+        })) << action.toolTip().toStdString();
     }
 }
 

@@ -204,7 +204,7 @@ TEST_F(Atlas, TakesImagesFromAViewer)
     viewer.show();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !viewer.Frame().IsLoading(); }, 30000));
     QCoreApplication::processEvents();
-    viewer.findChild<QAction *>("actAtlasImages")->trigger();
+    viewer.Frame().Actions()[actAtlasImages].trigger();
     EXPECT_EQ(Host->Told.join(';'), "atlas 1/5 5 7");
 }
 

@@ -1,107 +1,83 @@
 #include "viewer/frame/actions/actions.h"
 
-#include "foundation/theme.h"
+#include "viewer/frame/actions/action_table.h"
 
 #include <QCursor>
 #include <QMenu>
 #include <QToolButton>
 
-#include <algorithm>
-
 namespace {
 
-enum TActionKind : std::uint8_t { Command, Switch, MouseTool }; // at most one mouse tool is on
-
-struct TActionInfo {
-    const char *Name; // in the settings
-    TActionKind Kind;
-    const char *Icon, *Hint;
-};
-
-constexpr std::array<TActionInfo, ViewerActionCount> ActionTable = {{
-    {"actSetPanelsRowCol", Command, "panel_layout", "Раскладка серий изображений"},
-    {"actSetImagesRowCol", Command, "image_layout", "Раскладка изображений в серии"},
-    {"actSliceLine", Switch, "slice_lines", "Скан-линии"},
-    {"actSinchroScroll", Switch, "synchronous_scrolling", "Синхронизация серий"},
-    {"act3DCursor", Switch, "cursor_3d", "3D курсор"},
-    {"actSectorViewing", Switch, "sector_viewing", "Посекторный просмотр"},
-    {"actSetNegativPositiv", Command, "negative", "Негатив/позитив (установка палитры)"},
-    {"actCalcOptimWL", Command, "optimal_window", "Установка оптимального окна"},
-    {"actRotate90", Command, "rotate", "Вращение изображений"},
-    {"actMirror", Command, "mirror", "Зеркальное отображение"},
-    {"actSetImageFragment", Command, "fragment", "Выбор фрагмента изображения"},
-    {"actImagesMerge", Command, "images_merge", "Сшивка изображений"},
-    {"actSelectAreaHighDensity", Switch, "calcinats", "Автоматический анализ изображений"},
-    {"actPrimaryImage", Command, "source_image", "Исходное изображение"},
-    {"actSelectSerii", Switch, "series_panel", "Панель серий изображений"},
-    {"actSerijaPrior", Command, "series_previous", "Предыдущая серия"},
-    {"actSerijaNext", Command, "series_next", "Следующая серия"},
-    {"actSave", Command, "save", "Запись изображений в базу данных"},
-    {"actDelete", Command, "delete", "Удаление изображений"},
-    {"actImagePrior", Command, "image_previous", "Предыдущее изображение"},
-    {"actImageNext", Command, "image_next", "Следующее изображение"},
-    {"actSeriiPhase", Command, "series_phases", "Разделение серии по фазам исследования"},
-    {"actPrint", Command, "print", "Печать"},
-    {"actDICOMPrint", Command, "print_film", "Печать изображений"},
-    {"actDICOM_PRN_ADD", Command, "film_add", "Добавить в DICOM печать (CTRL-P)"},
-    {"actJarkContrastChange", MouseTool, "window_level",
+constexpr std::array<TActionInfo<TViewerAction>, ViewerActionCount> ActionTable = {{
+    {actSetPanelsRowCol, akCommand, "panel_layout", "Раскладка серий изображений"},
+    {actSetImagesRowCol, akCommand, "image_layout", "Раскладка изображений в серии"},
+    {actSliceLine, akSwitch, "slice_lines", "Скан-линии"},
+    {actSinchroScroll, akSwitch, "synchronous_scrolling", "Синхронизация серий"},
+    {act3DCursor, akSwitch, "cursor_3d", "3D курсор"},
+    {actSectorViewing, akSwitch, "sector_viewing", "Посекторный просмотр"},
+    {actSetNegativPositiv, akCommand, "negative", "Негатив/позитив (установка палитры)"},
+    {actCalcOptimWL, akCommand, "optimal_window", "Установка оптимального окна"},
+    {actRotate90, akCommand, "rotate", "Вращение изображений"},
+    {actMirror, akCommand, "mirror", "Зеркальное отображение"},
+    {actSetImageFragment, akCommand, "fragment", "Выбор фрагмента изображения"},
+    {actImagesMerge, akCommand, "images_merge", "Сшивка изображений"},
+    {actSelectAreaHighDensity, akSwitch, "calcinats", "Автоматический анализ изображений"},
+    {actPrimaryImage, akCommand, "source_image", "Исходное изображение"},
+    {actSelectSerii, akSwitch, "series_panel", "Панель серий изображений"},
+    {actSerijaPrior, akCommand, "series_previous", "Предыдущая серия"},
+    {actSerijaNext, akCommand, "series_next", "Следующая серия"},
+    {actSave, akCommand, "save", "Запись изображений в базу данных"},
+    {actDelete, akCommand, "delete", "Удаление изображений"},
+    {actImagePrior, akCommand, "image_previous", "Предыдущее изображение"},
+    {actImageNext, akCommand, "image_next", "Следующее изображение"},
+    {actSeriiPhase, akCommand, "series_phases", "Разделение серии по фазам исследования"},
+    {actPrint, akCommand, "print", "Печать"},
+    {actDICOMPrint, akCommand, "print_film", "Печать изображений"},
+    {actDICOM_PRN_ADD, akCommand, "film_add", "Добавить в DICOM печать (CTRL-P)"},
+    {actJarkContrastChange, akMouseTool, "window_level",
      "Изменение яркости, контрастности (установка окна плотности)"},
-    {"actZoom", MouseTool, "zoom", "Изменение масштаба изображений"},
-    {"actLupa", Switch, "magnifier", "Лупа"},
-    {"actFiltr", Switch, "filter", "Фильтрация изображений"},
-    {"actGammaCorrection", Command, "gamma", "Гамма-коррекция"},
-    {"actExit", Command, "exit", "Выход"},
-    {"actIsmerLabel", MouseTool, "text_label", "Нанесение надписей"},
-    {"actIsmerLabelNew", MouseTool, "arrow_label", "Установка меток"},
-    {"actIsmerLine", MouseTool, "distance", "Измерение линейных размеров"},
-    {"actIsmerUgol", MouseTool, "angle", "Измерение углов"},
-    {"actIsmerUgol90", MouseTool, "perpendicular", "Перпендикуляр к линии"},
-    {"actIsmerOblastj", MouseTool, "region", "Выделение произвольной области"},
-    {"actMeasuringAdditional", MouseTool, "more_measurements", "Дополнительный пакет измерений"},
-    {"actIsmerVolume", Switch, "volume", "Измерение объёма"},
-    {"actCalibration", MouseTool, "calibration", "Калибровка изображения (установка эталона)"},
-    {"actIsmerOLD", Switch, "measurements", "Измерения"},
-    {"actDeleteIsmer", Command, "delete_measurements", "Удаление измерений"},
-    {"actSetMarker", Command, "image_marker", "Установка маркера"},
-    {"actProtocol", Command, "protocol", "Протокол исследования"},
-    {"actShowProtez", Switch, "prosthesis", "Выбор протеза"},
-    {"actStructurReportView", Command, "structured_report", "Структурированный отчет"},
-    {"actMPR", Switch, "mpr", "Мультипланарная реконструкция"},
-    {"actMPRSave", Command, "mpr_save", "Запись серии MPR в локальную БД"},
-    {"act3DObrab", Command, "volume_3d", "3D обработка"},
-    {"actVvodVideo", Command, "video_input", "Ввод видео"},
-    {"actVvodDICOM", Command, "dicom_input", "Ввод DICOM"},
-    {"actImport", Command, "import", "Импорт изображений"},
-    {"actExport", Command, "export", "Экспорт изображений"},
-    {"actSaveCD", Command, "disc", "Запись на CD"},
-    {"actAtlasImages", Command, "atlas", "Запись в атлас"},
-    {"actRefresh", Command, "refresh", "Обновить"},
-    {"actKino", Command, "cine", "Кино"},
-    {"actExportDICOMServer", Command, "send_server", "Экспорт на DICOM сервер"},
-    {"actSendConsultation", Command, "consultation", "Отправить на консультацию"},
-    {"actSetup", Command, "settings", "Установки (настройки)"},
+    {actZoom, akMouseTool, "zoom", "Изменение масштаба изображений"},
+    {actLupa, akSwitch, "magnifier", "Лупа"},
+    {actFiltr, akSwitch, "filter", "Фильтрация изображений"},
+    {actGammaCorrection, akCommand, "gamma", "Гамма-коррекция"},
+    {actExit, akCommand, "exit", "Выход"},
+    {actIsmerLabel, akMouseTool, "text_label", "Нанесение надписей"},
+    {actIsmerLabelNew, akMouseTool, "arrow_label", "Установка меток"},
+    {actIsmerLine, akMouseTool, "distance", "Измерение линейных размеров"},
+    {actIsmerUgol, akMouseTool, "angle", "Измерение углов"},
+    {actIsmerUgol90, akMouseTool, "perpendicular", "Перпендикуляр к линии"},
+    {actIsmerOblastj, akMouseTool, "region", "Выделение произвольной области"},
+    {actMeasuringAdditional, akMouseTool, "more_measurements", "Дополнительный пакет измерений"},
+    {actIsmerVolume, akSwitch, "volume", "Измерение объёма"},
+    {actCalibration, akMouseTool, "calibration", "Калибровка изображения (установка эталона)"},
+    {actIsmerOLD, akSwitch, "measurements", "Измерения"},
+    {actDeleteIsmer, akCommand, "delete_measurements", "Удаление измерений"},
+    {actSetMarker, akCommand, "image_marker", "Установка маркера"},
+    {actProtocol, akCommand, "protocol", "Протокол исследования"},
+    {actShowProtez, akSwitch, "prosthesis", "Выбор протеза"},
+    {actStructurReportView, akCommand, "structured_report", "Структурированный отчет"},
+    {actMPR, akSwitch, "mpr", "Мультипланарная реконструкция"},
+    {actMPRSave, akCommand, "mpr_save", "Запись серии MPR в локальную БД"},
+    {act3DObrab, akCommand, "volume_3d", "3D обработка"},
+    {actVvodVideo, akCommand, "video_input", "Ввод видео"},
+    {actVvodDICOM, akCommand, "dicom_input", "Ввод DICOM"},
+    {actImport, akCommand, "import", "Импорт изображений"},
+    {actExport, akCommand, "export", "Экспорт изображений"},
+    {actSaveCD, akCommand, "disc", "Запись на CD"},
+    {actAtlasImages, akCommand, "atlas", "Запись в атлас"},
+    {actRefresh, akCommand, "refresh", "Обновить"},
+    {actKino, akCommand, "cine", "Кино"},
+    {actExportDICOMServer, akCommand, "send_server", "Экспорт на DICOM сервер"},
+    {actSendConsultation, akCommand, "consultation", "Отправить на консультацию"},
+    {actSetup, akCommand, "settings", "Установки (настройки)"},
 }};
+static_assert(IsInOrder(ActionTable));
 
 } // namespace
 
-TViewerActions::TViewerActions(QObject *parent) : FMouseTools(new QActionGroup(parent))
+TViewerActions::TViewerActions(QObject *parent)
+    : FMouseTools(new QActionGroup(parent)), FActions(NewActions(ActionTable, *FMouseTools))
 {
-    FMouseTools->setExclusionPolicy(QActionGroup::ExclusionPolicy::ExclusiveOptional);
-    for (std::size_t i = 0; i < ActionTable.size(); ++i) {
-        const TActionInfo &info = ActionTable[i];
-        auto *const action = FActions[i] = new QAction(ThemeIcon(info.Icon), info.Hint, parent);
-        action->setObjectName(info.Name);
-        action->setCheckable(info.Kind != Command);
-        if (info.Kind == MouseTool)
-            FMouseTools->addAction(action);
-    }
-}
-
-QAction *TViewerActions::Find(const QString &name) const
-{
-    const auto found =
-        std::ranges::find_if(FActions, [&](const QAction *action) { return action->objectName() == name; });
-    return found == FActions.end() ? nullptr : *found;
 }
 
 void TViewerActions::SetDisabled(TViewerAction action, TDisablingReason reason, bool value)

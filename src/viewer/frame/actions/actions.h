@@ -80,7 +80,6 @@ public:
     explicit TViewerActions(QObject *parent);
 
     QAction &operator[](TViewerAction action) const { return *FActions[action]; }
-    QAction *Find(const QString &name) const; // null: the window does not have it
     QActionGroup &MouseTools() const { return *FMouseTools; }
     void SetDisabled(TViewerAction action, TDisablingReason reason, bool value);
 

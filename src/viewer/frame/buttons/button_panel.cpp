@@ -10,88 +10,89 @@
 #include <QStyle>
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
 struct TControlInfo {
-    const char *Name = nullptr, *Action = nullptr; // without: a line between groups
+    const char *Name = nullptr; // in the settings; without: a line between groups
+    std::optional<TViewerAction> Action = {};
     bool Shown = true;
 };
 
-// In the order of the panel. A command that the window does not have has no button.
+// In the order of the panel.
 constexpr TControlInfo Controls[] = {
-    {"sbtSmotrModeSer", "actSetPanelsRowCol"},
-    {"sbtSmotrModeIsobr", "actSetImagesRowCol"},
+    {"sbtSmotrModeSer", actSetPanelsRowCol},
+    {"sbtSmotrModeIsobr", actSetImagesRowCol},
     {},
-    {"sbtSelectSerii", "actSelectSerii"},
-    {"sbtSerijaPrior", "actSerijaPrior"},
-    {"sbtSerijaNext", "actSerijaNext"},
-    {"sbtImagePrior", "actImagePrior"},
-    {"sbtImageNext", "actImageNext"},
-    {"sbtSinchroScroll", "actSinchroScroll"},
-    {"sbtLineSlice", "actSliceLine"},
-    {"sbt3DCursor", "act3DCursor"},
-    {"sbtSeriiPhase", "actSeriiPhase"},
+    {"sbtSelectSerii", actSelectSerii},
+    {"sbtSerijaPrior", actSerijaPrior},
+    {"sbtSerijaNext", actSerijaNext},
+    {"sbtImagePrior", actImagePrior},
+    {"sbtImageNext", actImageNext},
+    {"sbtSinchroScroll", actSinchroScroll},
+    {"sbtLineSlice", actSliceLine},
+    {"sbt3DCursor", act3DCursor},
+    {"sbtSeriiPhase", actSeriiPhase},
     {},
-    {"sbtJarkKontr", "actJarkContrastChange"},
-    {"sbtZoom", "actZoom"},
-    {"btnLupa", "actLupa"},
-    {"sbtSetNegativPositiv", "actSetNegativPositiv"},
-    {"sbtRotateImg", "actRotate90"},
-    {"sbtMirror", "actMirror"},
-    {"sbtFragment", "actSetImageFragment", false},
-    {"sbtImagesMerge", "actImagesMerge"},
-    {"sbtFilter", "actFiltr"},
-    {"sbtSelectAreaHighDensity", "actSelectAreaHighDensity"},
-    {"sbtSectorViewing", "actSectorViewing"},
+    {"sbtJarkKontr", actJarkContrastChange},
+    {"sbtZoom", actZoom},
+    {"btnLupa", actLupa},
+    {"sbtSetNegativPositiv", actSetNegativPositiv},
+    {"sbtRotateImg", actRotate90},
+    {"sbtMirror", actMirror},
+    {"sbtFragment", actSetImageFragment, false},
+    {"sbtImagesMerge", actImagesMerge},
+    {"sbtFilter", actFiltr},
+    {"sbtSelectAreaHighDensity", actSelectAreaHighDensity},
+    {"sbtSectorViewing", actSectorViewing},
     {},
-    {"sbtIsch", "actPrimaryImage"},
+    {"sbtIsch", actPrimaryImage},
     {},
-    {"sbtIsobrLabel", "actIsmerLabel"},
-    {"sbtSetLabelNew", "actIsmerLabelNew"},
-    {"sbtLineNew", "actIsmerLine"},
-    {"sbtIsmerUgolNew", "actIsmerUgol"},
-    {"sbtIsmerUgol90", "actIsmerUgol90"},
-    {"sbtOblProisvNew", "actIsmerOblastj"},
-    {"sbtMeasuringAdditional", "actMeasuringAdditional"},
-    {"sbtOblEllipseNew", "actIsmerOblEllipse", false},
-    {"sbtCalcVolume", "actIsmerVolume"},
-    {"sbtCalibr", "actCalibration"},
-    {"sbtDeleteIsmer", "actDeleteIsmer"},
-    {"sbtIsmer", "actIsmerOLD", false},
-    {"sbtShowProtez", "actShowProtez", false},
+    {"sbtIsobrLabel", actIsmerLabel},
+    {"sbtSetLabelNew", actIsmerLabelNew},
+    {"sbtLineNew", actIsmerLine},
+    {"sbtIsmerUgolNew", actIsmerUgol},
+    {"sbtIsmerUgol90", actIsmerUgol90},
+    {"sbtOblProisvNew", actIsmerOblastj},
+    {"sbtMeasuringAdditional", actMeasuringAdditional},
+    {"sbtCalcVolume", actIsmerVolume},
+    {"sbtCalibr", actCalibration},
+    {"sbtDeleteIsmer", actDeleteIsmer},
+    {"sbtIsmer", actIsmerOLD, false},
+    {"sbtShowProtez", actShowProtez, false},
     {},
-    {"sbtVvodVideo", "actVvodVideo", false},
-    {"sbtVvodDICOM", "actVvodDICOM", false},
-    {"sbtImport", "actImport"},
-    {"sbtExport", "actExport"},
-    {"sbtSave", "actSave"},
-    {"sbtDelete", "actDelete"},
+    {"sbtVvodVideo", actVvodVideo, false},
+    {"sbtVvodDICOM", actVvodDICOM, false},
+    {"sbtImport", actImport},
+    {"sbtExport", actExport},
+    {"sbtSave", actSave},
+    {"sbtDelete", actDelete},
     {},
-    {"sbtProtocol", "actProtocol"},
-    {"sbtStructurReportView", "actStructurReportView"},
-    {"sbtKino", "actKino"},
+    {"sbtProtocol", actProtocol},
+    {"sbtStructurReportView", actStructurReportView},
+    {"sbtKino", actKino},
     {},
-    {"sbtPrint", "actPrint"},
-    {"sbtPrintDicom", "actDICOMPrint", false},
-    {"sbtDICOMPrintADD", "actDICOM_PRN_ADD", false},
+    {"sbtPrint", actPrint},
+    {"sbtPrintDicom", actDICOMPrint, false},
+    {"sbtDICOMPrintADD", actDICOM_PRN_ADD, false},
     {},
-    {"sbtCalcOptimWL", "actCalcOptimWL"},
-    {"sbtGammaCorrection", "actGammaCorrection"},
+    {"sbtCalcOptimWL", actCalcOptimWL},
+    {"sbtGammaCorrection", actGammaCorrection},
     {},
-    {"sbtExportDICOMServer", "actExportDICOMServer", false},
-    {"sbtSendConsultation", "actSendConsultation", false},
-    {"sbtSaveCD", "actSaveCD"},
-    {"sbtMarker", "actSetMarker", false},
-    {"sbtAtlas", "actAtlasImages", false},
-    {"sbt3DObrab", "act3DObrab"},
-    {"sbtMPR", "actMPR"},
-    {"sbtMPRSave", "actMPRSave"},
+    {"sbtExportDICOMServer", actExportDICOMServer, false},
+    {"sbtSendConsultation", actSendConsultation, false},
+    {"sbtSaveCD", actSaveCD},
+    {"sbtMarker", actSetMarker, false},
+    {"sbtAtlas", actAtlasImages, false},
+    {"sbt3DObrab", act3DObrab},
+    {"sbtMPR", actMPR},
+    {"sbtMPRSave", actMPRSave},
     {"edtSliceThickness"},
     {},
-    {"btnRefresh", "actRefresh", false},
-    {"sbtSetup", "actSetup"},
-    {"sbtExit", "actExit"},
+    {"btnRefresh", actRefresh, false},
+    {"sbtSetup", actSetup},
+    {"sbtExit", actExit},
 };
 
 constexpr int Margin = 2, SeparatorGap = 5;
@@ -149,10 +150,11 @@ TfrmAnalisImgButtons::TfrmAnalisImgButtons(const TViewerActions &actions, const 
             FControls.push_back({NewSeparator(this), nullptr, nullptr, true});
         } else if (!info.Action) {
             FControls.push_back({edtSliceThickness, nullptr, nullptr, false});
-        } else if (QAction *const action = actions.Find(info.Action)) {
-            auto *const button = NewButton(info.Name, *action, this);
-            FControls.push_back({button, button, action, info.Shown});
-            ConnectHandler(action, &QAction::visibleChanged, this, &TfrmAnalisImgButtons::ResizePanel);
+        } else {
+            QAction &action = actions[*info.Action];
+            auto *const button = NewButton(info.Name, action, this);
+            FControls.push_back({button, button, &action, info.Shown});
+            ConnectHandler(&action, &QAction::visibleChanged, this, &TfrmAnalisImgButtons::ResizePanel);
         }
     }
     SetButtonsVisible(buttonsVisible);
