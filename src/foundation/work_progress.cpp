@@ -2,23 +2,29 @@
 
 #include "foundation/dialog_layout.h"
 #include "platform/errors.h"
+#include "platform/files/folders.h"
+#include "platform/work_steps.h"
 
 #include <QApplication>
 #include <QLabel>
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
+#include <thread>
 
 namespace {
 
 constexpr int WidthInLetters = 70;
 constexpr qint64 LongWork = 700, Judged = 50; // milliseconds
 constexpr std::chrono::milliseconds WaitShownAfter{300};
+constexpr std::chrono::milliseconds ShowInterval{30}; // the longest time without input, or nearly
 
 } // namespace
 
 TWorkProgress::TWorkProgress(const QString &title, int count)
-    : FDialog({}, "Прервать", 0, count, nullptr, Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint),
+    : FDialog({}, "Прервать", 0, count * PartsOfStep, nullptr,
+              Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint),
       FModalBefore(QApplication::activeModalWidget())
 {
     FStarted.start();
@@ -43,8 +49,9 @@ void TWorkProgress::SetSubject(const QString &subject)
 bool TWorkProgress::IsLong() const
 {
     const qint64 elapsed = FStarted.elapsed();
-    const qint64 expected = elapsed * FDialog.maximum() / std::max(FDone, 1);
-    return elapsed >= LongWork || (elapsed >= Judged && expected >= LongWork);
+    const int done = FDialog.value();
+    return elapsed >= LongWork
+           || (done > 0 && elapsed >= Judged && elapsed * FDialog.maximum() / done >= LongWork);
 }
 
 // Lets the window live. No events before it is there to keep the user from starting something else.
@@ -56,13 +63,22 @@ void TWorkProgress::Show()
     QCoreApplication::processEvents();
 }
 
+// Not so often that the work would wait for it.
+void TWorkProgress::ShowDone(double partOfStep)
+{
+    if (FDialog.wasCanceled() || (FDialog.isVisible() && !FShown.hasExpired(ShowInterval.count())))
+        return;
+    FDialog.setValue(static_cast<int>((std::max(FBegun - 1, 0) + partOfStep) * PartsOfStep));
+    if (FDialog.isVisible() || IsLong())
+        Show();
+    FShown.start();
+}
+
 bool TWorkProgress::Step(const QString &subject)
 {
     SetSubject(subject);
-    FDialog.setValue(FDone);
-    if (FDialog.isVisible() || IsLong())
-        Show();
-    ++FDone;
+    ++FBegun;
+    ShowDone(0);
     return !FDialog.wasCanceled();
 }
 
@@ -78,6 +94,59 @@ void TWorkProgress::WaitOrCancel(const QString &subject)
     Show();
     if (FDialog.wasCanceled())
         throw ECancelled("");
+}
+
+// Work that cannot say how long it will take shows itself after a while.
+void TWorkProgress::WaitFor(const std::future<void> &work, const std::function<double()> &done)
+{
+    QElapsedTimer waited;
+    waited.start();
+    while (!FDialog.wasCanceled() && work.wait_for(ShowInterval / 2) != std::future_status::ready) {
+        ShowDone(done());
+        if (!FDialog.wasCanceled() && !FDialog.isVisible() && waited.hasExpired(WaitShownAfter.count()))
+            Show();
+    }
+}
+
+void TWorkProgress::Run(const std::function<void()> &work)
+{
+    std::atomic<double> done = 0;
+    std::atomic<bool> stopped = false;
+    const auto stopHere = [&] {
+        if (stopped)
+            throw ECancelled("");
+    };
+    std::future<void> result = std::async(std::launch::async, [&] {
+        const TWorkWatch steps([&](double part) {
+            done = part;
+            stopHere();
+        });
+        const TPauseWatch pauses([&](std::chrono::milliseconds) { stopHere(); });
+        work();
+    });
+    WaitFor(result, [&] { return done.load(); });
+    stopped = FDialog.wasCanceled();
+    result.get();
+    stopHere();
+}
+
+void TWorkProgress::RunToEnd(const std::function<void()> &work)
+{
+    FDialog.setCancelButton(nullptr);
+    Run(work);
+}
+
+// Nothing can end the system's call: when nobody waits for it any more it goes on alone.
+void TWorkProgress::SyncOrCancel(const QString &folder)
+{
+    SetSubject("Запись на диск…");
+    std::packaged_task<void()> sync([folder] { SyncFolder(folder); });
+    std::future<void> result = sync.get_future();
+    std::thread(std::move(sync)).detach();
+    WaitFor(result, [] { return 1; });
+    if (FDialog.wasCanceled())
+        throw ECancelled("");
+    result.get();
 }
 
 TWaitProgress::TWaitProgress(const QString &title)

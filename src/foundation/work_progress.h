@@ -6,6 +6,8 @@
 #include <QPointer>
 #include <QProgressDialog>
 
+#include <functional>
+#include <future>
 #include <optional>
 
 // Long work of the main thread: what it is at, how far it has come, and a button that stops it.
@@ -17,18 +19,29 @@ public:
     bool Step(const QString &subject);         // false once the user has stopped it
     void StepOrCancel(const QString &subject); // raises ECancelled then
     void WaitOrCancel(const QString &subject); // shows itself at once, without a step
+    // Does the work of a step, or a part of it, on another thread, so that the window lives. Raises
+    // what the work raises, and ECancelled once the user has stopped it.
+    void Run(const std::function<void()> &work);
+    void RunToEnd(const std::function<void()> &work); // the last work, which cannot be stopped
+    // SyncFolder, which can take minutes: the disk may have other programs' data to write, too.
+    void SyncOrCancel(const QString &folder);
     void Hide() { FDialog.reset(); }
-    void AddSteps(int count) { FDialog.setMaximum(FDialog.maximum() + count); }
+    void AddSteps(int count) { FDialog.setMaximum(FDialog.maximum() + count * PartsOfStep); }
 
 private:
+    static constexpr int PartsOfStep = 100;
+
     void SetSubject(const QString &subject);
     bool IsLong() const;
     void Show();
+    void ShowDone(double partOfStep);
+    void WaitFor(const std::future<void> &work, const std::function<double()> &done);
 
     QProgressDialog FDialog;
     const QPointer<QWidget> FModalBefore; // the work was started there
     QElapsedTimer FStarted;
-    int FDone = 0;
+    QElapsedTimer FShown; // when the window last had its turn
+    int FBegun = 0;       // steps
 };
 
 // While it lives, the main thread stays no frozen window when others hold its work up: it says so,

@@ -28,6 +28,12 @@ inline void WhenDroppedDown(std::function<void(QWidget &popup)> action)
     });
 }
 
+// Of a window that shows how far long work has come.
+inline void ClickStop(QWidget &dialog)
+{
+    dialog.findChild<QPushButton *>()->click();
+}
+
 inline void Click(QWidget &dialog, const char *button)
 {
     dialog.findChild<QPushButton *>(button)->click();

@@ -4,6 +4,7 @@
 #include "imaging/dicom_image.h"
 #include "imaging/frame.h"
 #include "imaging/frame_encoder.h"
+#include "platform/work_steps.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -143,6 +144,7 @@ void TPixelWriter::WriteEncapsulated()
 
 void TPixelWriter::WriteFrame(std::size_t index, bool withLength)
 {
+    TellWorkDone(static_cast<double>(index - FFirst) / static_cast<double>(FEnd - FFirst));
     const TDicomImageData &frame = *FElement.Frames()[index];
     if (FTranscodeAll || NeedsTranscoding(frame, FSyntax))
         WriteTranscodedFrame(index, withLength);

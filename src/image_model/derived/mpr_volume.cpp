@@ -2,7 +2,9 @@
 
 #include "image_model/geometry/thread_calculator.h"
 #include "image_model/geometry/vector3d.h"
+#include "platform/available_memory.h"
 #include "platform/rounding.h"
+#include "platform/work_steps.h"
 
 #include <algorithm>
 #include <cmath>
@@ -74,11 +76,13 @@ ThxMPRVolume::ThxMPRVolume(const std::vector<IIsobr> &images)
     SetSliceThickness(true, 0);
 
     const std::size_t sliceSize = static_cast<std::size_t>(first.Width()) * first.Height();
+    RequireMemory(static_cast<std::int64_t>(sliceSize * slices.size() * sizeof(std::uint16_t)));
     FData = TByteBuffer(sliceSize * slices.size() * sizeof(std::uint16_t));
     auto *samples = reinterpret_cast<std::uint16_t *>(FData.Data());
     FSamples.Data = samples;
     FSamples.MinValue = std::numeric_limits<std::int32_t>::max();
     for (const TSlice &slice : slices) {
+        TellWorkDone(static_cast<double>(&slice - slices.data()) / static_cast<double>(slices.size()));
         FSamples.MinValue = std::min(FSamples.MinValue, ToVolumeValue(*slice.Image, slice.Image->PlotnMin()));
         CopySlice(*slice.Image, samples);
         samples += sliceSize;

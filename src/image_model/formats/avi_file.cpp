@@ -3,13 +3,16 @@
 #include "image_model/formats/avi_writer.h"
 #include "image_model/formats/unpacker.h"
 #include "imaging/film/play_video.h"
+#include "platform/errors.h"
 #include "platform/files/byte_stream.h"
 #include "platform/files/temp_folder.h"
 #include "platform/text/exception_text.h"
+#include "platform/work_steps.h"
 
 #include <QFile>
 #include <QScopedValueRollback>
 
+#include <algorithm>
 #include <stdexcept>
 
 // Films that stay in the AVI file they came in, and films written as one.
@@ -20,8 +23,16 @@ void CopyKinoFile(const QString &source, const QString &target)
 {
     try {
         TFileStream film(source, TFileMode::OpenRead), copy(target, TFileMode::Replace);
-        CopyRest(film, copy);
+        constexpr std::int64_t pieceSize = 1 << 20;
+        for (const std::int64_t size = film.Size(); film.Position() < size;) {
+            const TByteBuffer piece =
+                film.ReadBuffer(static_cast<std::uint64_t>(std::min(pieceSize, size - film.Position())));
+            copy.Write(piece.Data(), piece.Size());
+            TellWorkDone(static_cast<double>(film.Position()) / static_cast<double>(size));
+        }
         copy.Commit();
+    } catch (const ECancelled &) {
+        throw;
     } catch (...) {
         throw std::runtime_error(
             QStringLiteral("Ошибка копирования файла изображения (кино) \"%1\" в \"%2\".\r\n%3")
@@ -112,17 +123,18 @@ void TIsobr::LoadFromFileAVI(const QString &fileName)
 
 void TIsobr::SaveToFileAVI(const QString &fileName)
 {
-    const std::scoped_lock lock(FLock);
     if (!FIsKino)
         return;
     if (FIsKinoAVI) {
-        CopyKinoFile(FKinoFileName, fileName);
+        CopyKinoFile(KinoFileName(), fileName);
         return;
     }
     try {
         TFileStream file(fileName, TFileMode::Replace);
         WriteKinoAVI(file);
         file.Commit();
+    } catch (const ECancelled &) {
+        throw;
     } catch (...) {
         throw std::runtime_error(QStringLiteral("Ошибка создания файла кино \"%1\".\r\n%2")
                                      .arg(fileName, CurrentExceptionText())

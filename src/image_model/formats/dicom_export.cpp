@@ -10,8 +10,10 @@
 #include "imaging/frame.h"
 #include "platform/files/temp_folder.h"
 #include "platform/text/code_page.h"
+#include "platform/work_steps.h"
 
 #include <QImage>
+#include <QScopeGuard>
 
 #include <algorithm>
 #include <cmath>
@@ -131,6 +133,7 @@ void TIsobr::SaveToFileDicom(const QString &fileName, int transferSyntax, const 
     const std::unique_ptr<TDicomDataset> object = MakeDicomObject();
     if (!sourceAETitle.isEmpty())
         object->InfoAttributes().AddVariant(0x0002, 0x0016, ToAnsi(sourceAETitle));
+    const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
     if (object->Attributes().GetItem(0x7FE0, 0x0010))
         object->SaveToFile(fileName, {.TransferSyntax = transferSyntax});
     else
@@ -141,6 +144,7 @@ std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName
 {
     std::unique_ptr<TDicomDataset> object = MakeDicomObject();
     const bool hasPixels = object->Attributes().GetItem(0x7FE0, 0x0010);
+    const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
     object->SaveToFile(
         fileName,
         {.TransferSyntax = hasPixels ? ExportSyntax(FormatExportDicomFiles, BitCount()) : tsExplicitLittle,
@@ -199,6 +203,9 @@ void TIsobr::AddDicomFrames(TDicomDataset &object)
                                     true);
         TByteStream &file = *object.ImageStream();
         std::int64_t frameSize = 0;
+        const TWorkPart firstHalf(0, 0.5); // the frames go through a file of their own
+        FLock.unlock();                    // views may show the film meanwhile
+        const auto lockAgain = qScopeGuard([this] { FLock.lock(); });
         ForEachKinoFrame([&](TByteSpan bits) {
             const TByteBuffer frame = frameOf(bits);
             frameSize = static_cast<std::int64_t>(frame.Size());

@@ -8,6 +8,7 @@
 #include "image_model/image/palettes.h"
 #include "imaging/dicom_image.h"
 #include "platform/errors.h"
+#include "platform/work_steps.h"
 
 #include <algorithm>
 #include <new>
@@ -169,6 +170,7 @@ void TIsobr::ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames
     if (isFilm)
         CreateKinoFile();
     for (int i = 0, count = isFilm ? FKinoFrameCount : 1; i < count; ++i) {
+        TellWorkDone(static_cast<double>(i) / count);
         if (!frames.DecompressData(i))
             throw EDataError("В файле нет кадра " + std::to_string(i + 1) + ".");
         TDicomImageData &frame = *frames.GetImagedata(i);

@@ -8,6 +8,7 @@
 #include "platform/files/temp_folder.h"
 #include "platform/rounding.h"
 #include "platform/system_error.h"
+#include "platform/work_steps.h"
 
 #include <QFile>
 
@@ -131,22 +132,24 @@ TFrameTimes TIsobr::KinoFrameTimes() const
 
 void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use, int first, int last)
 {
-    const std::scoped_lock lock(FLock);
+    std::unique_lock lock(FLock);
     last = std::min(last, FKinoFrameCount - 1);
-    if (FIsKinoAVI) {
-        for (int i = first; i <= last; ++i)
-            use(KinoVideo().ReadFrame(i).Span());
-        return;
-    }
     std::unique_ptr<TFileStream> own; // copies know the file, but have not opened it
-    if (!FKinoArhiveStream)
+    if (!FIsKinoAVI && !FKinoArhiveStream)
         own = std::make_unique<TFileStream>(FKinoFileName, TFileMode::OpenRead);
-    TFileStream &file = own ? *own : *FKinoArhiveStream;
-    TByteBuffer frame(static_cast<std::size_t>(SizeIsobr()));
+    TByteBuffer frame(FIsKinoAVI ? 0 : static_cast<std::size_t>(SizeIsobr()));
     for (int i = first; i <= last; ++i) {
-        file.SetPosition(i * SizeIsobr());
-        file.ReadExactly(frame.Data(), frame.Size());
+        TellWorkDone(static_cast<double>(i - first) / (last - first + 1));
+        if (FIsKinoAVI) {
+            frame = KinoVideo().ReadFrame(i);
+        } else {
+            TFileStream &file = own ? *own : *FKinoArhiveStream;
+            file.SetPosition(i * SizeIsobr());
+            file.ReadExactly(frame.Data(), frame.Size());
+        }
+        lock.unlock(); // views may show the film meanwhile
         use(frame.Span());
+        lock.lock();
     }
 }
 

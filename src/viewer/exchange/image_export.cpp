@@ -5,7 +5,6 @@
 #include "foundation/wait_cursor.h"
 #include "foundation/work_progress.h"
 #include "platform/errors.h"
-#include "platform/files/folders.h"
 #include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
 #include "viewer/panels/panel_image.h"
@@ -13,10 +12,13 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include <algorithm>
 
 namespace {
+
+const QString ExportTitle = "Экспорт изображений";
 
 bool HasSelection(const TPanelImage &panel)
 {
@@ -40,6 +42,8 @@ int TryExport(const QString &fileName, TMsgDlgButtons buttons, const std::functi
             const TWaitCursor wait;
             write();
             return mrYes;
+        } catch (const ECancelled &) {
+            throw;
         } catch (const std::exception &) {
             const int answer =
                 ShowMessageDlg(QString("Ошибка экспорта изображения в файл \"%1\".\r\n%2\r\nПовторить?")
@@ -78,6 +82,19 @@ private:
     int FNumber = 0;
 };
 
+// What was written goes again when the user stops the work.
+void WriteFiles(const std::function<void(QStringList &written)> &write)
+{
+    QStringList written;
+    try {
+        write(written);
+    } catch (const ECancelled &) {
+        for (const QString &name : written)
+            QFile::remove(name);
+        throw;
+    }
+}
+
 class TImageWriter {
 public:
     explicit TImageWriter(const QString &fileName)
@@ -87,12 +104,12 @@ public:
     }
 
     bool AsShown() const { return FAsShown; }
-    void Write(TImageView &view, const QString &fileName) const
+    void Write(TImageView &view, const QString &fileName, TWorkProgress &progress) const
     {
         if (FAsShown)
             view.SaveViewToFile(fileName);
         else
-            view.IsobrView()->SaveToFile(fileName);
+            progress.Run([&] { view.IsobrView()->SaveToFile(fileName); });
     }
 
 private:
@@ -100,7 +117,8 @@ private:
 };
 
 // The active view shows each image in turn, and afterwards what it showed before.
-void ExportPanelSelectedImages(TPanelImage &panel, const TImageWriter &writer, TNumberedNames &names)
+void ExportPanelSelectedImages(TPanelImage &panel, const TImageWriter &writer, TNumberedNames &names,
+                               QStringList &written, TWorkProgress &progress)
 {
     TImageView *const view = panel.ActiveImage() ? panel.ActiveImage() : panel.ImageView(0);
     const int shown = view->IsobrIndex();
@@ -109,9 +127,11 @@ void ExportPanelSelectedImages(TPanelImage &panel, const TImageWriter &writer, T
         if (!panel.IsobrListPanel().Items(i)->IsobrPanelData.Selected)
             continue;
         const QString fileName = names.Next();
+        progress.StepOrCancel(fileName);
+        written += fileName;
         const int answer = TryExport(fileName, {mbYes, mbNo, mbCancel}, [&] {
             view->SetIsobrIndex(i);
-            writer.Write(*view, fileName);
+            writer.Write(*view, fileName, progress);
         });
         if (answer == mrCancel)
             return;
@@ -146,8 +166,11 @@ void ExportImages(TPanelImage &panel, const QString &fileName)
         return;
     const TImageWriter writer(fileName);
     if (!view->Selected()) {
-        if (MayReplace(fileName))
-            TryExport(fileName, {mbYes, mbCancel}, [&] { writer.Write(*view, fileName); });
+        if (MayReplace(fileName)) {
+            TWorkProgress progress(ExportTitle, 1);
+            progress.Step(fileName);
+            TryExport(fileName, {mbYes, mbCancel}, [&] { writer.Write(*view, fileName, progress); });
+        }
         return;
     }
     const std::vector<TPanelImage *> panels = PanelsWith(panel);
@@ -155,8 +178,11 @@ void ExportImages(TPanelImage &panel, const QString &fileName)
     for (const TPanelImage *one : panels)
         count += SelectedCount(*one);
     TNumberedNames names(fileName, count);
-    for (TPanelImage *one : panels)
-        ExportPanelSelectedImages(*one, writer, names);
+    TWorkProgress progress(ExportTitle, count);
+    WriteFiles([&](QStringList &written) {
+        for (TPanelImage *one : panels)
+            ExportPanelSelectedImages(*one, writer, names, written, progress);
+    });
 }
 
 void SaveImagesDICOMDIR(TPanelImage &panel, const QString &path)
@@ -174,21 +200,27 @@ void SaveImagesDICOMDIR(TPanelImage &panel, const QString &path)
     const QString folder = QDateTime::currentDateTime().toString("yyMMddHH");
     if (!QDir(path).mkpath(folder))
         throw EFileError("Не удалось создать папку \"" + QDir(path).filePath(folder).toStdString() + '"');
+    const auto dropEmpty = qScopeGuard([&] { QDir(path).rmdir(folder); }); // with files it stays
     TDicomDirRecords directory;
     TWorkProgress progress("Экспорт в формат DICOMDIR", static_cast<int>(images.size()));
-    int number = 0;
-    for (const IIsobr &image : images) {
-        QString name;
-        do {
-            name = QString("%1").arg(++number, 8, 10, QChar('0'));
-        } while (QFileInfo::exists(path + '/' + folder + '/' + name));
-        progress.StepOrCancel(image->GetProtocolPatientName());
-        const TImgRef pixels(*image);
-        directory.AddDicomDirImageRecords(*image->SaveToFileOfBatch(path + '/' + folder + '/' + name),
-                                          ToAnsi(folder + '\\' + name));
-    }
-    directory.SaveToFile(directoryFile);
-    SyncFolder(path);
+    WriteFiles([&](QStringList &written) {
+        int number = 0;
+        for (const IIsobr &image : images) {
+            QString name;
+            do {
+                name = QString("%1").arg(++number, 8, 10, QChar('0'));
+            } while (QFileInfo::exists(path + '/' + folder + '/' + name));
+            progress.StepOrCancel(image->GetProtocolPatientName());
+            written += path + '/' + folder + '/' + name;
+            progress.Run([&] {
+                const TImgRef pixels(*image);
+                directory.AddDicomDirImageRecords(*image->SaveToFileOfBatch(written.back()),
+                                                  ToAnsi(folder + '\\' + name));
+            });
+        }
+        progress.SyncOrCancel(path);
+    });
+    progress.RunToEnd([&] { directory.SaveToFile(directoryFile); }); // lists only what the disk has
 }
 
 std::vector<IIsobr> ImagesForDisc(TPanelImage &panel)

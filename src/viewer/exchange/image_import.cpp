@@ -2,6 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "foundation/message_dialog.h"
+#include "platform/errors.h"
 #include "platform/files/paths.h"
 #include "platform/text/byte_text.h"
 #include "platform/text/code_page.h"
@@ -54,7 +55,9 @@ QString ImportFailure(const QString &fileName)
 }
 
 TImageImport::TImageImport(TframeAnalisIsobr &frame, int fileCount, TImportSource source)
-    : FFrame(frame), FProgress("Импорт изображений", fileCount)
+    : FFrame(frame),
+      FProgress("Импорт изображений", fileCount),
+      FStudiesBefore(frame.Images().ProtocolCount())
 {
     if (source == isUser && !frame.OpensStudiesOfFiles() && frame.Images().ProtocolCount() > 0)
         FAskedStudies.emplace(frame.Images());
@@ -64,7 +67,7 @@ IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
 {
     const auto image = std::make_shared<TIsobr>();
     FUnknownFormat = false;
-    read(*image);
+    FProgress.Run([&] { read(*image); });
     FUnknownFormat = image->Empty() && image->DicomImageDataType() == ditImage;
     if (FUnknownFormat || image->DicomImageDataType() == ditOther)
         return nullptr;
@@ -77,8 +80,7 @@ IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
     FFrame.SetImportedImageNumbers(*image);
     if (!FFrame.ImportIsobr(image))
         return nullptr;
-    if (!FFirstImage)
-        FFirstImage = image;
+    FImported.push_back(image);
     return image;
 }
 
@@ -86,6 +88,9 @@ IIsobr TImageImport::TryImport(const QString &failure, const std::function<void(
 {
     try {
         return Import(read);
+    } catch (const ECancelled &) {
+        FStopped = true;
+        return nullptr;
     } catch (const std::exception &) {
         FErrors += failure + "\r\n" + CurrentExceptionText();
         return nullptr;
@@ -109,7 +114,7 @@ IIsobr TImageImport::ImportImageFile(const QString &fileName)
 
 void TImageImport::ImportChosenFile(const QString &fileName)
 {
-    if (!ImportImageFile(fileName) && FUnknownFormat)
+    if (!ImportImageFile(fileName) && FUnknownFormat && !FStopped)
         FErrors += ImportFailure(fileName) + "\r\nНеизвестный формат файла изображения.";
 }
 
@@ -138,6 +143,9 @@ bool TImageImport::ImportDICOMDIR(const QString &fileName, bool isLastFile)
         }
         try {
             Import([&path](TIsobr &image) { image.LoadFromFileDicom(path); });
+        } catch (const ECancelled &) {
+            FStopped = true;
+            break;
         } catch (const std::exception &) {
             if (!GoesOnBehind(path, i == count - 1))
                 break;
@@ -160,13 +168,29 @@ void TImageImport::ShowLeftOut()
     FFrame.ShowLeftOut("Импортированы не все изображения.", lines);
 }
 
+void TImageImport::TakeBack()
+{
+    if (FImported.empty())
+        return;
+    TIsobrList &list = FFrame.Images();
+    for (const IIsobr &image : std::exchange(FImported, {}))
+        list.DeleteIsobr(image);
+    if (FStudiesBefore == 0)
+        list.Clear();          // of the studies, too
+    FFrame.ImageListChanged(); // something else may have shown them already
+}
+
 void TImageImport::Finish()
 {
     FProgress.Hide();
-    if (FFirstImage) {
+    if (FStopped) {
+        TakeBack();
+        return;
+    }
+    if (!FImported.empty()) {
         FFrame.ImageListChanged();
         if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
-            panel->SetVisibleSerii(FFrame.Images(), FFirstImage->SeriesID());
+            panel->SetVisibleSerii(FFrame.Images(), FImported.front()->SeriesID());
     }
     ShowLeftOut();
     if (FErrors.isEmpty())

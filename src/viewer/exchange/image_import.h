@@ -22,10 +22,11 @@ public:
     // cannot be read; false when the answer concerns the whole import.
     bool ImportDICOMDIR(const QString &fileName, bool isLastFile);
     bool Stopped() const { return FStopped; } // by the user
-    // The window shows what has come, and says what has not.
+    // The window shows what has come, and says what has not. Of a stopped import nothing stays.
     void Finish();
 
 private:
+    void TakeBack();
     IIsobr Import(const std::function<void(TIsobr &)> &read); // raises
     void ShowLeftOut();
 
@@ -33,7 +34,8 @@ private:
     TWorkProgress FProgress;
     std::optional<TAskedStudies> FAskedStudies;
     bool FStopped = false;
-    IIsobr FFirstImage;
+    const int FStudiesBefore;
+    std::vector<IIsobr> FImported;
     bool FUnknownFormat = false; // of the last file
     QStringList FErrors, FMissing;
 };

@@ -93,14 +93,21 @@ void ImportImagesICR(TframeAnalisIsobr &frame)
     const TWaitCursor wait;
     frame.Images().AddNewSeries();
     TImageImport import(frame, static_cast<int>(files.size()));
-    for (const QString &file : files)
-        if (import.ImportImageFile(file) && CanSave(frame)) {
-            const QFileInfo image(file);
-            QFile::remove(file);
-            for (const QString &description : ListFiles(folder, image.completeBaseName() + ".ini"))
-                QFile::remove(description);
-        }
+    QStringList imported;
+    for (const QString &file : files) {
+        if (import.ImportImageFile(file))
+            imported += file;
+        if (import.Stopped())
+            break;
+    }
     import.Finish();
+    if (import.Stopped() || !CanSave(frame))
+        return;
+    for (const QString &file : imported) {
+        QFile::remove(file);
+        for (const QString &description : ListFiles(folder, QFileInfo(file).completeBaseName() + ".ini"))
+            QFile::remove(description);
+    }
 }
 
 void ImportImageXRayVideo(TframeAnalisIsobr &frame, const QString &fileName)

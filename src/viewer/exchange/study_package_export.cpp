@@ -4,7 +4,6 @@
 #include "foundation/work_progress.h"
 #include "image_model/image/study_item.h"
 #include "platform/errors.h"
-#include "platform/files/folders.h"
 #include "platform/text/code_page.h"
 #include "viewer/module/lexem_images.h"
 
@@ -110,18 +109,17 @@ void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images,
                        const QByteArray &protocolDocument)
 {
     TStudyPackageExport package(folder);
-    {
-        TWorkProgress progress("Запись исследований", static_cast<int>(images.size()));
-        for (const IIsobr &image : images) {
-            progress.StepOrCancel(ShownPatientName(image->Protocol()));
-            package.AddImage(image);
-        }
+    TWorkProgress progress("Запись исследований", static_cast<int>(images.size()));
+    for (const IIsobr &image : images) {
+        progress.StepOrCancel(ShownPatientName(image->Protocol()));
+        progress.Run([&] { package.AddImage(image); });
     }
     package.AddLexems(lexems);
-    const QString program = package.Save();
+    QString program;
+    progress.Run([&] { program = package.Save(); });
     WriteBytes(folder + "/Autorun.inf",
                QString("[AutoRun]\r\nopen=" + program + "\r\nicon=" + program + ",0\r\n").toLatin1());
     if (!protocolDocument.isEmpty() && !PatientAnonymization)
         WriteBytes(folder + "/protocol.pdf", protocolDocument);
-    SyncFolder(folder);
+    progress.SyncOrCancel(folder);
 }

@@ -35,6 +35,7 @@
 #include "viewer/windows/window_actions.h"
 
 #include <QLabel>
+#include <QProgressBar>
 #include <QVBoxLayout>
 
 #include <utility>
@@ -95,7 +96,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
             if (auto *const view = dynamic_cast<TImageView *>(child))
                 view->DropHalfDrawnTool();
     };
-    FMPRActions = std::make_unique<TMPRActions>(FActions, *FPanelIsobr, *FStatusLine->ImageProgress);
+    FMPRActions = std::make_unique<TMPRActions>(FActions, *FPanelIsobr);
     FViewingActions = new TViewingActions(FActions, *FPanelIsobr);
     FMPRActions->OnSwitchViewMode = [this](bool leaving) {
         FViewingActions->ViewModeChanged(!leaving);
@@ -133,6 +134,10 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FIsmerDialog->OnNewImage = [this](const IIsobr &image) { AddNewImage(image, NowDateTime()); };
     FKino = std::make_unique<TKinoAction>(*this, dataModule);
     FAnalysisActions = std::make_unique<TAnalysisActions>(*this, FActions, *FIsmerDialog);
+    FArrivals.OnArrive = [this](const IIsobr &image) { ImageLoaded(image); };
+    FArrivals.OnBatch = [this](int count) {
+        FStatusLine->ImageProgress->setValue(FStatusLine->ImageProgress->value() + count);
+    };
     auto *const images = new QWidget;
     auto *layout = new QVBoxLayout(images);
     layout->setContentsMargins(0, 0, 0, 0);

@@ -2,6 +2,7 @@
 
 #include "archive/load_images_thread.h"
 #include "viewer/frame/actions/actions.h"
+#include "viewer/frame/image_arrivals.h"
 #include "viewer/frame/load_report.h"
 #include "viewer/module/data_module.h"
 #include "viewer/module/module_image_form.h"
@@ -139,6 +140,7 @@ private:
     void StartLoadImages();
     void StopLoadImages();
     bool CloseImages(bool full); // false: they stay
+    void HandOverImages(ThxThreadMessageDlg &thread);
     void ImageLoaded(const IIsobr &image);
 
     bool ShowsProtocols(const TImagesProtocolIDList &protocols) const;
@@ -190,8 +192,8 @@ private:
     QPoint FPixelPos;
     int FWheelDelta = 0; // not yet a whole notch
 
-    TLoadReport FLoadReport;          // the loader's own
-    std::atomic<int> FLoadNumber = 0; // images on their way from an earlier load are dropped
-    std::mutex FImgLoadCritSect;      // guards the pointer; never held while the thread is waited for
+    TLoadReport FLoadReport; // the loader's own
+    TImageArrivals FArrivals;
+    std::mutex FImgLoadCritSect; // guards the pointer; never held while the thread is waited for
     std::shared_ptr<TLoadImagesThread> FTLoadImagesThread;
 };

@@ -58,7 +58,7 @@ bool TframeAnalisIsobr::CloseImages(bool full)
     FMPRActions->Leave();
     if (!QueryClose(false))
         return false;
-    ++FLoadNumber;
+    FArrivals.Forget();
     FKino->Close();
     FPanelIsobr->ClearPanelAll();
     frmSelectSerii->ClearPanelAll();
@@ -116,6 +116,13 @@ bool TframeAnalisIsobr::QueryClose(bool closesWindow)
     return FSavingActions->QueryClose(closesWindow);
 }
 
+// Waits until the windows have all that came so far.
+void TframeAnalisIsobr::HandOverImages(ThxThreadMessageDlg &thread)
+{
+    while (FArrivals.Count() > 0 && !thread.Terminated())
+        thread.Synchronize([this] { FArrivals.HandOver(); });
+}
+
 void TframeAnalisIsobr::LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies)
 {
     thread.Synchronize([&] {
@@ -126,6 +133,7 @@ void TframeAnalisIsobr::LoadStarted(ThxThreadMessageDlg &thread, const TLoadDBSt
 
 void TframeAnalisIsobr::StudyStarted(ThxThreadMessageDlg &thread, const IProtocolItem &study, int imageCount)
 {
+    HandOverImages(thread); // the bar counts those of one study
     FLoadReport.StudyStarted(study, imageCount);
     thread.Synchronize([&] {
         Step(*FStatusLine->StudyProgress);
@@ -139,9 +147,9 @@ void TframeAnalisIsobr::StudyLoaded(ThxThreadMessageDlg &, const IProtocolItem &
     FLoadReport.StudyLoaded(study, allFound);
 }
 
-// Behind the last image, which is under way to the main thread by the same queue.
 void TframeAnalisIsobr::LoadFinished(ThxThreadMessageDlg &thread, const TLoadDBStudyList &studies)
 {
+    HandOverImages(thread);
     thread.Synchronize([&] {
         ShowLeftOut("Загружены не все изображения.", FLoadReport.LeftOut(studies));
         FStatusLine->StudyProgress->hide();
@@ -157,7 +165,7 @@ TErrorAction TframeAnalisIsobr::ShowLoadError(ThxThreadMessageDlg &thread, const
     const int answer = thread.hxMessageDlg(text, mtError, {mbAbort, mbRetry, mbIgnore});
     if (answer != mrRetry && code == liecErrorLoadLocalDB)
         thread.Synchronize([this] {
-            ++FLoadNumber;
+            FArrivals.Forget();
             FViewingActions->LeaveViewModes();
             FMPRActions->Leave();
             FKino->Close();
@@ -173,13 +181,7 @@ int TframeAnalisIsobr::AddImage(ThxThreadMessageDlg &, const IIsobr &image)
     const int index = FIsobrList.AddNewIsobr(image, true, 0);
     FLoadReport.ImageLoaded();
     if (index >= 0)
-        QMetaObject::invokeMethod(
-            this,
-            [this, image, number = FLoadNumber.load()] {
-                if (number == FLoadNumber)
-                    ImageLoaded(image);
-            },
-            Qt::QueuedConnection);
+        FArrivals.Add(image);
     return index;
 }
 
@@ -187,7 +189,7 @@ void TframeAnalisIsobr::ForgetImages(ThxThreadMessageDlg &thread, const std::vec
 {
     thread.Synchronize([&] {
         FKino->Close();
-        ++FLoadNumber; // the panels take those of other studies from the list
+        FArrivals.Forget(); // the panels take those of other studies from the list
         for (const IIsobr &image : images)
             FIsobrList.DeleteIsobr(image);
         ImageListChanged();
@@ -198,7 +200,6 @@ void TframeAnalisIsobr::ImageLoaded(const IIsobr &image)
 {
     FPanelIsobr->LoadNextImage(image);
     frmSelectSerii->LoadNextImage(image);
-    Step(*FStatusLine->ImageProgress);
 }
 
 void TframeAnalisIsobr::ImageListChanged()

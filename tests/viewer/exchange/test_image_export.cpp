@@ -155,3 +155,21 @@ TEST_F(ImageExport, PicturesAreWrittenAsTheViewShowsThem)
     for (const char *name : {"x01.BMP", "x02.BMP", "x03.BMP"})
         EXPECT_FALSE(QImage(folder.filePath(name)).isNull()) << name;
 }
+
+TEST_F(ImageExport, AStoppedExportLeavesNoFiles)
+{
+    const QTemporaryDir folder;
+    Frame().ImagesPanel().SelectAllImages(true);
+    const std::function<void()> exports[] = {[&] { SaveImagesDICOMDIR(Panel(), folder.path()); },
+                                             [&] { ExportImages(Panel(), folder.filePath("x.dcm")); }};
+    for (const auto &write : exports) {
+        const IIsobr last = Frame().Images().Items(2);
+        last->Lock(); // whoever writes it has to wait
+        WhenAsked([&last](QWidget &progress) {
+            ClickStop(progress);
+            last->UnLock();
+        });
+        EXPECT_THROW(write(), ECancelled);
+        EXPECT_TRUE(QDir(folder.path()).isEmpty());
+    }
+}

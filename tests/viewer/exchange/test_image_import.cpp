@@ -143,6 +143,10 @@ TEST_F(ImportsForOpenPatients, ForWhichThereIsNoRoomAreNotInTheList)
     EXPECT_EQ(Imported(), (QStringList{"Щукин Пётр 1: 100", "Щукин Пётр 1: 100"}));
 }
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 TEST_F(ExchangeWindow, FilesInMixedOrderComeUnderTheirOwnPatients)
 {
     OpenEmpty();
@@ -288,4 +292,21 @@ TEST_F(ExchangeWindow, TheScannersFileStaysUntilItIsWhole)
     EXPECT_EQ(Frame().Images().Count(), before + 1);
     EXPECT_TRUE(QFile::exists(Files.filePath("x.icr"))) << "the window cannot save it";
     FrameSettings() = {};
+}
+
+TEST_F(ExchangeWindow, AStoppedImportLeavesWhatWasThereBefore)
+{
+    OpenEmpty();
+    const QString slow = Files.filePath("slow"); // nobody writes into it
+    ASSERT_EQ(mkfifo(QFile::encodeName(slow).constData(), 0600), 0);
+    for (const int before : {0, 1}) {
+        WhenAsked([&slow](QWidget &progress) {
+            ClickStop(progress);
+            close(open(QFile::encodeName(slow).constData(), O_WRONLY | O_NONBLOCK)); // lets the reader go
+        });
+        Frame().ImportMenu().ImportFiles({MakeFile("b", 1, 2), MakeFile("c", 1, 3), slow, MakeFile("d", 3)});
+        EXPECT_EQ(Frame().Images().Count(), before);
+        EXPECT_EQ(Frame().Images().ProtocolCount(), before);
+        Frame().ImportMenu().ImportFiles({MakeFile("a", 1)});
+    }
 }

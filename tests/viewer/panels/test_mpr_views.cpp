@@ -1,5 +1,7 @@
 #include "image_model/geometry/patient_space.h"
 #include "image_model/image/image_routines.h"
+#include "platform/errors.h"
+#include "support/dialog_answers.h"
 #include "viewer/panels/mpr/image_view_mpr.h"
 #include "viewer/viewing_area_window.h"
 
@@ -163,6 +165,20 @@ TEST_F(MPRViews, GiveTheLayoutBack)
     W.Panel(1).SetVisibleSerii(W.Window.List, W.Window.List.Images().back()->SeriesID());
     EXPECT_FALSE(Show());
     EXPECT_EQ(W.Area.ImagePanels().size(), 2);
+}
+
+TEST_F(MPRViews, AStoppedReconstructionLeavesTheSeries)
+{
+    const std::string shown = W.Shown();
+    const IIsobr slice = W.Area.GetIsobrList()->Items(Slices / 2);
+    slice->Lock(); // the reconstruction has to wait for it
+    WhenAsked([&slice](QWidget &progress) {
+        ClickStop(progress);
+        slice->UnLock();
+    });
+    EXPECT_THROW(Show(), ECancelled);
+    EXPECT_FALSE(W.Area.HasMPR());
+    EXPECT_EQ(W.Shown(), shown);
 }
 
 TEST_F(MPRViews, KeepTheArrangementOfTheUser)

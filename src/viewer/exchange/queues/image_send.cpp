@@ -23,7 +23,7 @@ TPatImagesList WriteImages(const std::vector<IIsobr> &images)
         const TImgRef pixels(*image);
         const QString fileName = patient.Folder->filePath(
             QString("img%1.dcm").arg(patient.ImageList.size() + 1, 4, 10, QChar('0')));
-        image->SaveToFileOfBatch(fileName);
+        progress.Run([&] { image->SaveToFileOfBatch(fileName); });
         patient.ImageList += fileName;
     }
     return result;

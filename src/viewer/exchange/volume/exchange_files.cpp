@@ -10,6 +10,7 @@
 #include "platform/text/code_page.h"
 
 #include <QDir>
+#include <QScopeGuard>
 #include <QXmlStreamWriter>
 
 #include <map>
@@ -76,18 +77,21 @@ std::vector<TExchangeFile> WriteExchangeFiles(const std::vector<IIsobr> &images)
     if (!QDir().mkpath(folder))
         throw EFileError(QString("Ошибка создания каталога \"%1\".").arg(folder).toStdString());
     ClearFolderFiles(folder, "*.*");
+    auto clear = qScopeGuard([&folder] { ClearFolderFiles(folder, "*.*"); }); // after a failure
     std::vector<TExchangeFile> files;
     TWorkProgress progress("3D обработка", static_cast<int>(images.size()));
     for (const IIsobr &image : images) {
         progress.StepOrCancel(image->GetProtocolPatientName());
         const TImgRef pixels(*image);
         const QString name = QString::asprintf("img%.4d.dcm", static_cast<int>(files.size()) + 1);
-        const auto object = image->SaveToFileOfBatch(folder + '/' + name);
+        std::unique_ptr<TDicomDataset> object;
+        progress.Run([&] { object = image->SaveToFileOfBatch(folder + '/' + name); });
         files.push_back({name, FromAnsi(object->StudyUID()), FromAnsi(object->SeriesUID()),
                          FromAnsi(object->ImageUID()),
                          image->Protocol() ? image->Protocol()->ProtocolData().DateTimeIssl : 0,
                          image->DataID().NumberSerii});
     }
+    clear.dismiss();
     return files;
 }
 

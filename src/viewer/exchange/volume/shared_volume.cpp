@@ -1,5 +1,6 @@
 #include "viewer/exchange/volume/shared_volume.h"
 
+#include "platform/available_memory.h"
 #include "platform/system_error.h"
 
 #include <QEventLoop>
@@ -36,6 +37,7 @@ TSharedVolume::TSharedVolume(std::size_t size) : FSize(size)
 {
     shm_unlink(VolumeName); // a crash may have left them
     sem_unlink(EventName);
+    RequireMemory(static_cast<std::int64_t>(size));
     const int file = shm_open(VolumeName, O_RDWR | O_CREAT | O_EXCL, OnlyOwner);
     if (file < 0)
         RaiseLastOSErrorMsg("Ошибка создания файла объема.");

@@ -2,12 +2,12 @@
 
 #include "archive/local_images.h"
 #include "foundation/application.h"
+#include "foundation/work_progress.h"
 #include "image_model/image/study_item.h"
+#include "platform/errors.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/viewing_area.h"
-
-#include <QProgressBar>
 
 namespace {
 
@@ -30,8 +30,8 @@ QActionGroup *AddChoices(QMenu &menu, std::span<const char *const> captions)
 
 } // namespace
 
-TMPRActions::TMPRActions(const TViewerActions &actions, TfrmPanelImageAll &panels, QProgressBar &progress)
-    : FActions(actions), FPanels(panels), FProgress(progress), FModes(AddChoices(ppmMPRMode, Modes))
+TMPRActions::TMPRActions(const TViewerActions &actions, TfrmPanelImageAll &panels)
+    : FActions(actions), FPanels(panels), FModes(AddChoices(ppmMPRMode, Modes))
 {
     FModes->actions().front()->setChecked(true);
     ConnectHandler(FModes, &QActionGroup::triggered, this, [this](QAction *item) {
@@ -110,18 +110,18 @@ void TMPRActions::SaveSeries()
     if (!FPanels.HasMPR() || !panel)
         return;
     const int position = panel->ScrollPos();
-    QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    FProgress.setRange(0, panel->ScrollBar().MaxActual() + 1);
-    FProgress.setValue(0);
-    FProgress.show();
+    std::vector<IIsobr> saved;
     std::exception_ptr error;
     try {
-        SavePositions(*panel);
+        SavePositions(*panel, saved);
+    } catch (const ECancelled &) {
+        error = std::current_exception();
+        for (const IIsobr &image : saved)
+            FPanels.GetIsobrList()->DeleteIsobr(image);
+        FPanels.ReLoadPanelImageAll();
     } catch (...) {
         error = std::current_exception();
     }
-    FProgress.hide();
-    QGuiApplication::restoreOverrideCursor();
     panel->ScrollImages(position);
     if (FPanels.OnReLoad)
         FPanels.OnReLoad();
@@ -130,17 +130,19 @@ void TMPRActions::SaveSeries()
 }
 
 // Each becomes an image of the study.
-void TMPRActions::SavePositions(TPanelImage &panel)
+void TMPRActions::SavePositions(TPanelImage &panel, std::vector<IIsobr> &saved)
 {
-    for (int i = 0; i <= panel.ScrollBar().MaxActual(); ++i) {
+    const int count = panel.ScrollBar().MaxActual() + 1;
+    TWorkProgress progress("MPR", count);
+    for (int i = 0; i < count; ++i) {
+        progress.StepOrCancel("Сохранение серии");
         panel.ScrollImages(i);
         const IIsobr copy = panel.ImageView(0)->IsobrView()->CloneIsobr();
         if (FPanels.GetIsobrList()->AddNewIsobr(copy, false, 0) >= 0) {
+            saved.push_back(copy);
             copy->Protocol()->LocalDB().SaveImageTemp(*copy);
             copy->ReleaseImgRef();
             FPanels.LoadNextImage(copy);
         }
-        FProgress.setValue(i + 1);
-        FProgress.repaint();
     }
 }

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "image_model/image/isobr.h"
 #include "viewer/frame/actions/actions.h"
 
 #include <QMenu>
 
 #include <functional>
 
-class QProgressBar;
 class TfrmPanelImageAll;
 class TPanelImage;
 
@@ -14,7 +14,7 @@ class TPanelImage;
 // the plane for the active panel, and the way of its pictures into the study.
 class TMPRActions : public QObject {
 public:
-    TMPRActions(const TViewerActions &actions, TfrmPanelImageAll &panels, QProgressBar &progress);
+    TMPRActions(const TViewerActions &actions, TfrmPanelImageAll &panels);
 
     // Called before the mode begins with false, and after it has ended, or could not begin,
     // with true.
@@ -28,11 +28,10 @@ private:
     bool Enter();
     void SwitchViewMode(bool leaving);
     void SaveSeries();
-    void SavePositions(TPanelImage &panel);
+    void SavePositions(TPanelImage &panel, std::vector<IIsobr> &saved);
 
     const TViewerActions &FActions;
     TfrmPanelImageAll &FPanels;
-    QProgressBar &FProgress;
     QMenu ppmMPRMode, ppmSelectMPR;
     QActionGroup *const FModes;
 };

@@ -1,5 +1,6 @@
 #include "dicom/new_uid.h"
 #include "foundation/wait_cursor.h"
+#include "foundation/work_progress.h"
 #include "image_model/image/study_item.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/update_pause.h"
@@ -39,8 +40,13 @@ bool TfrmPanelImageAll::ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout)
     if (ThxMPRVolume::CountPositions(slices) < 2 || !slices.front()->IsGrey16())
         return false;
 
+    std::shared_ptr<ThxMPRVolume> volume;
+    {
+        TWorkProgress progress("MPR", 1);
+        progress.StepOrCancel("Построение объёма");
+        progress.Run([&] { volume = std::make_shared<ThxMPRVolume>(slices); });
+    }
     const TWaitCursor waitCursor;
-    const auto volume = std::make_shared<ThxMPRVolume>(slices);
     volume->SetMPRMode(mode);
     const auto planes = std::make_shared<TMPRPlanes>(volume);
     FIsobrList->AddNewSeries();
