@@ -65,7 +65,7 @@ void TDicomImage::ReadPixelAttributes()
     FPlanarConfiguration = StoredPlanarConfiguration(FAttributes);
     FPixelRepresentation = FAttributes.getInteger(0x0028, 0x0103) == 0;
     FBits = FStoredBits = IntegerOr(FAttributes, 0x0100, 8);
-    FUseBits = FAttributes.getInteger(0x0028, 0x0101);
+    FUseBits = std::max(FAttributes.getInteger(0x0028, 0x0101), 0);
     if (FStoredBits == 8 && !FPixelRepresentation && !IsColour()) { // bytes have no sign
         FBits = 16;
         FUseBits = FUseBits > 0 ? std::min(FUseBits, 8) : 8;
