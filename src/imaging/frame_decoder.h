@@ -20,7 +20,7 @@ struct TDecodedSamples {
     bool IsRGB = false; // the codec has converted the colour model
     bool InPlanes = false;
     bool HasSigns = false; // the codec has extended them
-    int Precision = 16;    // bits of a coded sample; the others of its word are lost
+    int Precision = 32;    // bits of a coded sample; the others of its word are lost
 };
 
 // Raises when the bytes are damaged, do not fit the image or come in an unknown syntax.
