@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QCoreApplication>
 #include <QDirIterator>
 #include <QFileInfo>
 #include <QHash>
@@ -11,7 +12,8 @@
 // else the small set that comes with the package python3-pydicom.
 inline QString SamplesFolder()
 {
-    const QString beside = QFileInfo(__FILE__).absolutePath() + "/../../../shared/samples";
+    // From build/PRESET/tests. __FILE__ is no way there: compiler caches shorten it.
+    const QString beside = QCoreApplication::applicationDirPath() + "/../../../../shared/samples";
     for (const QString &folder : {qEnvironmentVariable("SAMPLES_DIR"), beside,
                                   QStringLiteral("/usr/lib/python3/dist-packages/pydicom/data")})
         if (!folder.isEmpty() && QFileInfo(folder).isDir())
