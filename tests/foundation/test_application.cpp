@@ -2,8 +2,8 @@
 
 #include "foundation/application.h"
 
+#include <QCloseEvent>
 #include <QLabel>
-#include <QMouseEvent>
 
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@ public:
     void Fail() { throw std::runtime_error("Ошибка команды"); }
 
 protected:
-    void mousePressEvent(QMouseEvent *) override { throw std::runtime_error("Ошибка мыши"); }
+    void closeEvent(QCloseEvent *) override { throw std::runtime_error("Ошибка закрытия"); }
     void paintEvent(QPaintEvent *) override { throw std::runtime_error("Ошибка рисования"); }
     void timerEvent(QTimerEvent *) override { throw 1; }
 };
@@ -44,9 +44,9 @@ QStringList ErrorsShown()
 TEST(Application, ExceptionsOfEventHandlersReachTheErrorDialog)
 {
     TFailingWidget widget;
-    QMouseEvent press(QEvent::MouseButtonPress, {1, 1}, {1, 1}, Qt::LeftButton, Qt::LeftButton, {});
-    QApplication::sendEvent(&widget, &press);
-    EXPECT_EQ(ErrorsShown(), QStringList{"Ошибка мыши"});
+    QCloseEvent closing; // Qt makes no copies of it, which an exception would leave behind
+    QApplication::sendEvent(&widget, &closing);
+    EXPECT_EQ(ErrorsShown(), QStringList{"Ошибка закрытия"});
 
     QTimerEvent timer(1);
     QApplication::sendEvent(&widget, &timer);

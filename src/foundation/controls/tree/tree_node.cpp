@@ -7,6 +7,8 @@
 TkivTreeNode::~TkivTreeNode()
 {
     FTree.NodeGoes(*this);
+    if (treeWidget()) // the tree lays out its rows once more, while this one is still whole
+        Siblings().removeChild(this);
 }
 
 void TkivTreeNode::SetText(const QString &text)
