@@ -28,15 +28,14 @@ TTreeLexemDrag::~TTreeLexemDrag() = default;
 
 bool TTreeLexemDrag::eventFilter(QObject *, QEvent *event)
 {
-    const auto *mouse = static_cast<QMouseEvent *>(event);
     switch (event->type()) {
     case QEvent::MouseButtonPress:
-        Press(*mouse);
+        Press(static_cast<QMouseEvent &>(*event));
         return ModeChangeNodes == mnSortDisabled; // these keys would change the selection
     case QEvent::MouseMove:
         if (ModeChangeNodes == mnNone)
             return false;
-        Follow(mouse->position().toPoint());
+        Follow(static_cast<QMouseEvent &>(*event).position().toPoint());
         return true;
     case QEvent::MouseButtonRelease:
         if (ModeChangeNodes != mnMoveEnabled && ModeChangeNodes != mnSortEnabled) {
