@@ -305,6 +305,7 @@ TEST_F(ClientDataSet, FrozenControlsHearOnce)
         Table.Last();
         Table.Delete();
     }
+    Table.RemoveObserver(&observer);
     EXPECT_EQ(observer.Changes, std::vector{TDataSetChange::Records});
 }
 
