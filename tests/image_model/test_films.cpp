@@ -68,6 +68,8 @@ TEST_F(Films, ComeInFromAviFiles)
     TIsobr object;
     object.LoadFromFile(Name("film.dcm"));
     EXPECT_EQ(object.KinoFrameCount(), 12);
+    EXPECT_EQ(object.KinoFrameRate(), 10);
+    EXPECT_TRUE(RunProgram("dcmdump", {"+P", "0028,0009", Name("film.dcm")}).contains("(0018,1063)"));
     object.MoveImageFrameFromKino(7);
     EXPECT_EQ(PixelsOf(object), frames[0]);
 

@@ -79,27 +79,58 @@ TEST_F(ImageCopies, KeepTheirValuesWhenTheirPropertiesCannotBeRead)
 }
 
 // An archive would take a turned copy for the original, and drop it or replace that.
-TEST_F(ImageCopies, OfChangedPixelsAreNotTheOriginal)
+TEST_F(ImageCopies, OfChangedPixelsHaveOneUIDOnEveryRoad)
 {
-    const IProtocolItem study = MakeStudy(5);
-    const IIsobr image = MakeImage(study, *MakeSlice(1));
     const auto exportedUID = [&](TIsobr &exported) {
         exported.SaveToFileDicom(Folder.filePath("a.dcm"));
         TIsobr file;
         file.LoadFromFileDicom(Folder.filePath("a.dcm"));
         return file.SOPInstanceUID().toStdString();
     };
-    image->Rotate90(rtmRight);
-    const IIsobr copy = image->CloneIsobr();
-    TStringStreamKIV record;
-    image->SaveImageToArhiveStream(record);
-    record.SetPosition(0);
-    TIsobr stored;
-    stored.LoadFromStreamArc(record);
-    const std::string uid = exportedUID(*image);
-    EXPECT_NE(uid, "1.2.3.1");
-    EXPECT_EQ(exportedUID(*copy), uid) << "the same pixels";
-    EXPECT_EQ(exportedUID(stored), uid);
+    const auto file = std::make_shared<TImagesFile>(Folder.filePath("images.dat"));
+    const std::function<void(TIsobr &)> changes[] = {
+        [](TIsobr &image) { image.Rotate90(rtmRight); },
+        [](TIsobr &image) {
+            image.ConvertToFragment({1, 0, 3, 2});
+        },
+        [](TIsobr &image) { image.SetPixels(0, 0, 77); },
+    };
+    std::set<std::string> uids{"1.2.3.1"};
+    for (const auto &change : changes) {
+        const IIsobr image = MakeImage(MakeStudy(5), *MakeSlice(1));
+        const std::int64_t original = image->SaveToLocalDBStream(file).Position;
+        change(*image);
+        const std::string uid = exportedUID(*image);
+        EXPECT_TRUE(uids.insert(uid).second) << uid;
+        EXPECT_EQ(exportedUID(*image->CloneIsobr()), uid);
+
+        TStringStreamKIV record;
+        image->SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        TIsobr stored, packed, local;
+        stored.LoadFromStreamArc(record);
+        EXPECT_EQ(exportedUID(stored), uid);
+        image->SaveToFileDicom(Folder.filePath("packed.dcm"));
+        packed.LoadFromFileDicom(Folder.filePath("packed.dcm"));
+        packed.SetImageProperties(image->ImagePropertiesSaveCD());
+        EXPECT_EQ(exportedUID(packed), uid);
+
+        local.LoadFromLocalDBStream(file, original, {});
+        if (image->ImageProcessing().empty())
+            continue;
+        local.SetImageProperties(image->ImageProperties()); // whose steps change the original anew
+        EXPECT_EQ(exportedUID(local), uid);
+        local.Rotate90(rtmRight);
+        local.Rotate90(rtmLeft);
+        EXPECT_EQ(exportedUID(local), uid);
+    }
+
+    const IIsobr image = MakeImage(MakeStudy(5), *MakeSlice(1));
+    image->SaveToLocalDBStream(file);
+    image->MirrorX(mrX);
+    EXPECT_FALSE(uids.contains(exportedUID(*image)));
+    image->MirrorX(mrX);
+    EXPECT_EQ(exportedUID(*image), "1.2.3.1") << "the original's pixels again";
 }
 
 TEST_F(ImageCopies, ForPaperLetGoOfTheirPixels)

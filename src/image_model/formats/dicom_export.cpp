@@ -2,7 +2,6 @@
 
 #include "database/dicom_text.h"
 #include "dicom/dataset.h"
-#include "dicom/new_uid.h"
 #include "dicom/pixel_data.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr.h"
@@ -79,6 +78,16 @@ void DescribeGrey(TDicomAttributes &attributes, int bits, bool isSigned, TValueR
     attributes.AddVariant(0x0028, 0x0101, bits);
     attributes.AddVariant(0x0028, 0x0102, bits - 1);
     attributes.AddVariant(0x0028, 0x0103, isSigned);
+}
+
+// Films that never were DICOM objects know their speed from elsewhere.
+void AddFrameTime(TDicomAttributes &attributes, const TFrameTimes &times)
+{
+    if (times.empty() || !ReadFrameTimes(attributes, static_cast<int>(times.size())).empty())
+        return;
+    constexpr int frameTime = 0x00181063;
+    attributes.Add(0x0018, 0x1063).SetAsFloat(0, 1000 * times.front().Duration);
+    attributes.AddVariant(0x0028, 0x0009, frameTime);
 }
 
 TByteBuffer PackedRGB(const QImage &picture)
@@ -224,51 +233,12 @@ void TIsobr::AddDicomFrames(TDicomDataset &object)
         DescribeAsRGB(attributes);
     else
         DescribeGrey(attributes, BitCount(), IsGrey16() && !FDicomHeaderData.PixelRepresentation, range);
-    if (FIsKino)
+    if (FIsKino) {
         attributes.AddVariant(0x0028, 0x0008, FKinoFrameCount);
-    else
-        SetIfPresent(attributes, 0x0028, 0x0008, 1);
-}
-
-// Other pixels are another object to every archive: under the old UID it would drop them or
-// replace the original.
-const std::string &TIsobr::ChangedPixelsUID()
-{
-    if (!FExportedPixels)
-        FExportedPixels = FPixelChanges;
-    if (!FIsKino && *FExportedPixels != FPixelChanges) {
-        FExportedPixels = FPixelChanges;
-        FChangedPixelsUID = NewUID();
-    }
-    return FChangedPixelsUID;
-}
-
-// Numbers name an image within its database only. Everywhere else they repeat: there the study
-// keeps one UID, and the image its own.
-void TIsobr::SetMadeUIDs(TDicomAttributes &attributes)
-{
-    const TImagesProtocolData2 study = FProtocolData ? FProtocolData->ProtocolData() : TImagesProtocolData2();
-    const int series = FIsobrDataID.NumberSerii, image = FIsobrDataID.NumberIsobr;
-    std::string studyUID, seriesUID, instanceUID;
-    if (study.DatabaseID != 0) {
-        studyUID = JoinUID(DicomImplementation().ClassUID, study.NumberKartProt, study.NumberIsslProt);
-        seriesUID = JoinUID(studyUID, series);
-        // Films and stills are numbered apart.
-        instanceUID = FIsKino ? JoinUID(studyUID, series, image, 1) : JoinUID(studyUID, series, image);
+        AddFrameTime(attributes, KinoFrameTimes());
     } else {
-        if (FMadeInstanceUID.empty()) {
-            FMadeInstanceUID = NewUID();
-            FMadeSeriesUID = FSeriesData ? ToAnsi(FSeriesData->SeriesData().SeriesUID) : std::string();
-            if (FMadeSeriesUID.empty())
-                FMadeSeriesUID = NewUID();
-        }
-        studyUID = FProtocolData ? FProtocolData->MadeStudyUID() : JoinUID(FMadeSeriesUID, 1);
-        seriesUID = FMadeSeriesUID;
-        instanceUID = FMadeInstanceUID;
+        SetIfPresent(attributes, 0x0028, 0x0008, 1);
     }
-    attributes.AddVariant(0x0020, 0x000D, studyUID);
-    attributes.AddVariant(0x0020, 0x000E, seriesUID);
-    attributes.AddVariant(0x0008, 0x0018, instanceUID);
 }
 
 std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()

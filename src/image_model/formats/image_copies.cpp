@@ -71,21 +71,6 @@ void TIsobr::TakeDescription(TIsobr &source)
     FModified = false;
 }
 
-void TIsobr::SetInstanceUID(const std::string &uid)
-{
-    FDicomHeaderData.SOPInstanceUID = QString::fromStdString(uid);
-    if (FDicomDataSet)
-        FDicomDataSet->Attributes().AddVariant(0x0008, 0x0018, uid);
-    else
-        FChangedPixelsUID = uid;
-}
-
-void TIsobr::BecomeNewObject()
-{
-    SetInstanceUID(NewUID());
-    FExportedPixels = FPixelChanges;
-}
-
 IIsobr TIsobr::CloneIsobrFrameFromKino(bool subtract)
 {
     const IIsobr copy = CloneIsobr();

@@ -107,7 +107,7 @@ std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
     const bool withHeader = FDICOMHeaderChanged && parts.Header;
     WriteValue<std::uint8_t>(stream, withHeader);
     if (withHeader)
-        StreamWriteAnsiStr(stream, GetDicomDatasetText());
+        StreamWriteAnsiStr(stream, parts.Steps ? GetDicomDatasetText() : RecordHeaderText());
     SaveMeasurements(stream, *this);
     SaveOverlays(stream, *this);
     MeasuringToolList().SaveToStream(stream);
@@ -177,6 +177,9 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
 
     FIsobrDataID.Marker = marker;
     if (header) { // brings a window, a table and scales of its own
+        // Which object it is say the pixels: in packages they are the changed ones.
+        if (const std::string uid = FDicomDataSet ? FDicomDataSet->ImageUID() : std::string(); !uid.empty())
+            header->Attributes().AddVariant(0x0008, 0x0018, uid);
         TakeDicomDataset(std::move(header));
         FDICOMHeaderChanged = true;
     }

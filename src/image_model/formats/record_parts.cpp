@@ -76,16 +76,15 @@ void TIsobr::TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset)
 }
 
 // Pictures made here may have no header yet, but nothing else in a record says that their
-// values have a sign or a slope, or keeps the notes of older devices. Pixels that are stored changed stay
-// another object than the original.
+// values have a sign or a slope, or keeps the notes of older devices. Pixels that are stored
+// changed stay another object than the original.
 std::string TIsobr::RecordHeaderText()
 {
-    if (const std::string uid = FDicomDataSet ? ChangedPixelsUID() : std::string(); !uid.empty()) {
-        TDicomDataset changed;
-        changed.InfoAttributes().Assign(FDicomDataSet->InfoAttributes());
-        changed.Attributes().Assign(FDicomDataSet->Attributes());
-        changed.Attributes().AddVariant(0x0008, 0x0018, uid);
-        return TextOf(changed);
+    if (const std::string uid = ChangedPixelsUID(); !uid.empty()) {
+        const auto changed =
+            FDicomDataSet ? ParseDicomDatasetText(GetDicomDatasetText()) : CreateDicomDatasetFromProtocol();
+        changed->Attributes().AddVariant(0x0008, 0x0018, uid);
+        return TextOf(*changed);
     }
     const TDicomHeaderData &header = FDicomHeaderData;
     const bool hasNotes = !header.InstitutName.isEmpty() || !header.ImageComment.isEmpty()

@@ -59,6 +59,33 @@ TEST_F(ImageExport, APackageOpensWithTheSamePatientsPicturesAndMeasurements)
     const QByteArray listed = RunProgram("dcmdump", {Package.filePath("DICOMDIR"), "+P", "0004,1430"});
     EXPECT_EQ(listed.count("PATIENT"), 2);
     EXPECT_EQ(listed.count("IMAGE"), 3);
+
+    const auto uidsIn = [](const QString &folder) {
+        const QByteArray dump = RunProgram("dcmdump", {folder + "/DICOMDIR", "+P", "0004,1511"});
+        return dump.split('\n');
+    };
+    const QTemporaryDir later;
+    SaveImagesDICOMDIR(Panel(), later.path());
+    EXPECT_EQ(uidsIn(later.path()), uidsIn(Package.path()));
+    EXPECT_FALSE(uidsIn(later.path()).join().contains("[1.2.3.1.1.1]")) << "its pixels are others";
+    EXPECT_TRUE(uidsIn(later.path()).join().contains("[1.2.3.1.1.2]"));
+}
+
+TEST_F(ImageExport, PicturesOfOneSeriesStayOne)
+{
+    OpenPackage();
+    QImage picture(30, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    QStringList names;
+    for (const char *name : {"a.bmp", "b.bmp", "c.bmp"}) {
+        names += Files.filePath(name);
+        ASSERT_TRUE(picture.save(names.back()));
+    }
+    Frame().ImportMenu().ImportFiles(names);
+    WritePackage();
+    const QByteArray listed = RunProgram("dcmdump", {Package.filePath("DICOMDIR"), "+P", "0004,1430"});
+    EXPECT_EQ(listed.count("SERIES"), 1);
+    EXPECT_EQ(listed.count("IMAGE"), 3);
 }
 
 TEST_F(ImageExport, AnAnonymousPackageNamesNobody)
