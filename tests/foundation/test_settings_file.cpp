@@ -2,6 +2,7 @@
 #include "foundation/settings_file.h"
 #include "platform/files/byte_stream.h"
 #include "platform/text/code_page.h"
+#include "support/full_disk.h"
 
 #include <QApplication>
 #include <QFile>
@@ -11,10 +12,6 @@
 #include <QTimer>
 
 #include <gtest/gtest.h>
-
-#include <csignal>
-
-#include <sys/resource.h>
 
 namespace {
 
@@ -148,15 +145,10 @@ TEST_F(SettingsFile, AFailedSaveRaisesAndLeavesTheOldFile)
     TIniFileKIV file(FName);
     file.WriteString("S", "K", QString(100000, 'x'));
 
-    // As on a full disk: nothing beyond a few kilobytes can be written.
-    const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit full = {4096, limit.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-    EXPECT_THROW(file.Save(), std::runtime_error);
-    setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, oldHandler);
+    {
+        const TFullDisk full(4096);
+        EXPECT_THROW(file.Save(), std::runtime_error);
+    }
 
     EXPECT_EQ(TIniFileKIV(FName).ReadString("S", "K", ""), "old");
 }

@@ -1,10 +1,13 @@
 #include "viewer/print/paper_printing.h"
 
+#include "platform/files/temp_folder.h"
+#include "viewer/print/paper_delivery.h"
 #include "viewer/print/print_sheets.h"
 
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QTemporaryDir>
 
 #include <numeric>
 #include <stdexcept>
@@ -20,11 +23,34 @@ void PrintPageToPrinter(const TPrintSheets &sheets, int tab, QPainter &canvas)
         item.Draw(canvas);
 }
 
-// The printer itself raises nothing.
-void CheckPrinted(bool done)
+void CheckDrawn(bool done)
 {
-    if (!done || PaperPrinter().printerState() == QPrinter::Error)
-        throw std::runtime_error("Ошибка печати на принтере.");
+    if (!done)
+        throw std::runtime_error("Не удалось подготовить страницы к печати.");
+}
+
+// As the chosen printer would get them.
+void DrawPages(const TPrintSheets &sheets, const std::vector<int> &tabs, const QString &fileName)
+{
+    const QPrinter &chosen = PaperPrinter();
+    QPrinter pages(QPrinter::HighResolution);
+    pages.setOutputFormat(QPrinter::PdfFormat);
+    pages.setOutputFileName(fileName);
+    pages.setResolution(chosen.resolution());
+    pages.setPageLayout(chosen.pageLayout());
+    pages.setFullPage(true);
+    pages.setColorMode(chosen.colorMode());
+    QPainter canvas;
+    CheckDrawn(canvas.begin(&pages));
+    canvas.setRenderHint(QPainter::LosslessImageRendering);
+    const int copies = chosen.outputFileName().isEmpty() ? 1 : std::max(chosen.copyCount(), 1);
+    for (int copy = 0; copy < copies; ++copy)
+        for (const int tab : tabs) {
+            if (copy > 0 || tab != tabs.front())
+                CheckDrawn(pages.newPage());
+            PrintPageToPrinter(sheets, tab, canvas);
+        }
+    CheckDrawn(canvas.end());
 }
 
 } // namespace
@@ -55,16 +81,8 @@ bool AskPrintedSheets(TPrintSheets &sheets, std::vector<int> &tabs)
 
 void PrintSheets(const TPrintSheets &sheets, const std::vector<int> &tabs)
 {
-    QPrinter &printer = PaperPrinter();
-    QPainter canvas;
-    CheckPrinted(canvas.begin(&printer));
-    canvas.setRenderHint(QPainter::LosslessImageRendering);
-    const int copies = printer.supportsMultipleCopies() ? 1 : std::max(printer.copyCount(), 1);
-    for (int copy = 0; copy < copies; ++copy)
-        for (const int tab : tabs) {
-            if (copy > 0 || tab != tabs.front())
-                CheckPrinted(printer.newPage());
-            PrintPageToPrinter(sheets, tab, canvas);
-        }
-    CheckPrinted(canvas.end());
+    const QTemporaryDir folder(TempFolder() + "/print");
+    const QString pages = folder.filePath("pages.pdf");
+    DrawPages(sheets, tabs, pages);
+    DeliverPages(PaperPrinter(), pages);
 }

@@ -7,11 +7,11 @@
 #include "viewer/frame/frame_settings.h"
 #include "viewer/print/dicom_print_dialog.h"
 #include "viewer/print/film_printing.h"
+#include "viewer/print/paper_printer_dialog.h"
 #include "viewer/print/paper_printing.h"
 #include "viewer/windows/select_images.h"
 #include "viewer/windows/select_series.h"
 
-#include <QPrintDialog>
 #include <QPrinter>
 
 #include <stdexcept>
@@ -207,15 +207,10 @@ TDICOMPrinterData TfrmPrintIsobr::StoredPrinter() const
         .value_or(TDICOMPrinterData());
 }
 
-// The dialog prints nothing by itself.
 void TfrmPrintIsobr::ChoosePaperPrinter()
 {
-    QPrintDialog dialog(&PaperPrinter(), this);
-    dialog.setWindowTitle("Выбор принтера");
-    dialog.setOptions({});
-    if (dialog.exec() != QDialog::Accepted)
+    if (!AskPaperPrinter(this, PaperPrinter()))
         return;
-    PaperPrinter().setFullPage(true);
     Settings().DICOMPrinter = false;
     SetTarget(StoredTarget());
 }

@@ -1,10 +1,18 @@
 #include "viewer/print_window.h"
 
+#include "platform/errors.h"
+#include "support/dialog_answers.h"
+#include "support/full_disk.h"
 #include "support/programs.h"
+#include "viewer/print/paper_delivery.h"
 #include "viewer/print/paper_printing.h"
 #include "viewer/print/sheet_export.h"
 
+#include <QComboBox>
+#include <QDialog>
+#include <QFile>
 #include <QImage>
+#include <QScopeGuard>
 
 namespace {
 
@@ -114,4 +122,76 @@ TEST_F(PrintWindow, SheetsBecomePictures)
     EXPECT_NEAR(first.width(), 190 * dotsPerMM, dotsPerMM);
     EXPECT_NEAR(first.height(), 277 * dotsPerMM, dotsPerMM);
     EXPECT_THROW(SaveSheets(Sheets(), Folder.filePath("scan.png")), std::runtime_error);
+}
+
+TEST_F(PrintWindow, PagesThatNobodyTakesAreNotPrinted)
+{
+    AddImages(1);
+    Open();
+    PrintSheets(Sheets(), {0});
+    const QByteArray printed = FileBytes(Folder.filePath("sheets.pdf"));
+    ASSERT_TRUE(printed.startsWith("%PDF"));
+
+    {
+        const TFullDisk full(static_cast<rlim_t>(printed.size() / 2));
+        EXPECT_THROW(PrintSheets(Sheets(), {0}), EFileError);
+    }
+    EXPECT_EQ(FileBytes(Folder.filePath("sheets.pdf")), printed);
+
+    QFile gap(Folder.filePath("gap.pdf"));
+    ASSERT_TRUE(gap.open(QIODevice::WriteOnly));
+    gap.write(QByteArray(printed).remove(printed.size() / 2, 1));
+    gap.close();
+    EXPECT_THROW(DeliverPages(PaperPrinter(), gap.fileName()), EFileError);
+}
+
+// A print system that writes down what it is given, and refuses as the real one does.
+TEST_F(PrintWindow, ThePrintSystemHasTheLastWord)
+{
+    AddImages(1);
+    Open();
+    const QByteArray path = qgetenv("PATH");
+    const auto back = qScopeGuard([&] { qputenv("PATH", path); });
+    qputenv("PATH", QFile::encodeName(Folder.path()) + ':' + path);
+    const auto answer = [this](const QByteArray &command) {
+        QFile program(Folder.filePath("lp"));
+        ASSERT_TRUE(program.open(QIODevice::WriteOnly));
+        program.write("#!/bin/sh\n" + command + '\n');
+        program.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    };
+    PrintSheets(Sheets(), {0});
+    QPrinter printer; // without a file it has nowhere to put the pages
+    printer.setOutputFormat(QPrinter::PdfFormat);
+    EXPECT_THROW(DeliverPages(printer, Folder.filePath("sheets.pdf")), std::runtime_error);
+
+    const QByteArray job = QFile::encodeName(Folder.filePath("job"));
+    answer("echo \"$@\" > " + job + "; for last; do :; done; cat \"$last\" > " + job + ".pdf");
+    SendToPrinter("Лазерный 1", printer, Folder.filePath("sheets.pdf"));
+    EXPECT_EQ(FileBytes(Folder.filePath("job.pdf")), FileBytes(Folder.filePath("sheets.pdf")));
+    EXPECT_TRUE(FileBytes(Folder.filePath("job")).startsWith("-d Лазерный 1 -n 1 "));
+
+    answer("echo 'lp: Destination is not accepting jobs.'; exit 1");
+    try {
+        SendToPrinter("Лазерный 1", printer, Folder.filePath("sheets.pdf"));
+        FAIL();
+    } catch (const std::runtime_error &error) {
+        EXPECT_TRUE(QString(error.what()).contains("not accepting")) << error.what();
+    }
+}
+
+TEST_F(PrintWindow, TheSheetTakesThePaperThatIsChosen)
+{
+    AddImages(1);
+    Open();
+    WhenAsked([](QWidget &dialog) {
+        const QList<QComboBox *> boxes = dialog.findChildren<QComboBox *>();
+        ASSERT_EQ(boxes.size(), 3);
+        boxes[1]->setCurrentText("A5");
+        boxes[2]->setCurrentText("альбомная");
+        static_cast<QDialog &>(dialog).accept();
+    });
+    Choose("WINDOWS принтеры");
+    EXPECT_NEAR(Sheets().Target().PageSizeMM().width(), 210, 1);
+    EXPECT_NEAR(Sheets().Target().PageSizeMM().height(), 148, 1);
+    EXPECT_GT(Sheets().SheetSize().width(), Sheets().SheetSize().height());
 }
