@@ -1,9 +1,11 @@
+#include "platform/errors.h"
 #include "platform/files/byte_stream.h"
 #include "platform/files/file_lock.h"
 #include "platform/files/folders.h"
 #include "platform/files/open_files.h"
 #include "platform/files/paths.h"
 #include "platform/files/temp_folder.h"
+#include "support/full_disk.h"
 
 #include <QDir>
 #include <QFile>
@@ -68,6 +70,18 @@ TEST_F(Files, AReplacedFileIsOldOrNewButNeverHalf)
     }
     EXPECT_THROW(TFileStream(FFolder.path(), TFileMode::Replace), std::runtime_error);
     EXPECT_THROW(SyncFolder(Path("nowhere")), std::runtime_error);
+}
+
+TEST_F(Files, AFullDiskIsSaidInWords)
+{
+    const TFullDisk full(4096);
+    TFileStream file(Path("a"), TFileMode::Replace);
+    try {
+        file.Write(std::string(100000, 'x').data(), 100000);
+        FAIL();
+    } catch (const EFileError &error) {
+        EXPECT_TRUE(QString(error.what()).endsWith("Файл слишком велик для этого диска.")) << error.what();
+    }
 }
 
 TEST_F(Files, ClearingATreeLeavesWhatLinksPointTo)

@@ -277,8 +277,12 @@ void TFileStream::WriteFile(std::int64_t position, const std::uint8_t *bytes, st
 {
     const auto size = static_cast<qint64>(count);
     const bool placed = FFile->pos() == position || FFile->seek(position);
-    if (!placed || FFile->write(reinterpret_cast<const char *>(bytes), size) != size)
-        RaiseError("Не удалось записать файл");
+    // What a full disk has no room for is left out first; only the next try says why.
+    for (qint64 done = 0, n = 0; done < size; done += n) {
+        n = placed ? FFile->write(reinterpret_cast<const char *>(bytes) + done, size - done) : -1;
+        if (n <= 0)
+            RaiseError("Не удалось записать файл");
+    }
 }
 
 std::int64_t TFileStream::Position() const

@@ -1,10 +1,9 @@
 #include "viewer/cine/kino_form.h"
 
-#include "foundation/message_dialog.h"
+#include "foundation/save_dialog.h"
 #include "foundation/wait_cursor.h"
 #include "platform/rounding.h"
 
-#include <QFileDialog>
 #include <QScopeGuard>
 
 namespace {
@@ -48,20 +47,15 @@ void TfrmKino::SaveFrame()
 
 void TfrmKino::ExportAVI()
 {
-    QFileDialog dialog(this, {}, {}, "Файлы кино (*.avi)");
-    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    TSaveDialog dialog(this, {}, {}, {"Файлы кино (*.avi)"});
     dialog.setDefaultSuffix("avi");
-    dialog.setOption(QFileDialog::DontConfirmOverwrite); // asked below, in the program's own words
-    if (dialog.exec() != QDialog::Accepted)
+    const QString fileName = dialog.Ask();
+    if (fileName.isEmpty())
         return;
-    const QFileInfo file(dialog.selectedFiles().front());
+    const QFileInfo file(fileName);
     if (file.suffix().toLower() != "avi")
         throw std::runtime_error("Кино сохраняется только в файлы с расширением \"avi\".");
-    if (file.exists()
-        && ShowMessageDlg(
-               QStringLiteral("Файл \"%1\" существует на диске.\r\nЗаменить?").arg(file.fileName()),
-               mtConfirmation, {mbYes, mbCancel})
-               != mrYes)
+    if (!MayReplaceFile(fileName))
         return;
     const TWaitCursor wait;
     const auto restore =

@@ -1,13 +1,12 @@
 #include "viewer/exchange/export_menu.h"
 
 #include "foundation/application.h"
+#include "foundation/save_dialog.h"
 #include "viewer/exchange/disc_export.h"
 #include "viewer/exchange/image_export.h"
 #include "viewer/exchange/queues/image_send.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/viewer_frame.h"
-
-#include <QFileDialog>
 
 #include <algorithm>
 
@@ -36,22 +35,20 @@ void TExportMenu::ExportToFiles()
 {
     static QString lastFolder;
     int &filter = FrameSettings().SaveFilterIndexExport; // counts from 1
-    QFileDialog dialog(&FFrame, "Экспорт изображений", lastFolder);
-    dialog.setAcceptMode(QFileDialog::AcceptSave);
-    dialog.setOption(QFileDialog::DontConfirmOverwrite); // the export asks
-    dialog.setNameFilters(SaveFilters);
+    TSaveDialog dialog(&FFrame, "Экспорт изображений", lastFolder, SaveFilters);
     ConnectHandler(&dialog, &QFileDialog::filterSelected, &dialog,
                    [&dialog](const QString &chosen) { dialog.setDefaultSuffix(SuffixOf(chosen)); });
     const QString start = SaveFilters[std::clamp<qsizetype>(filter - 1, 0, SaveFilters.size() - 1)];
     dialog.selectNameFilter(start);
     dialog.setDefaultSuffix(SuffixOf(start));
-    if (dialog.exec() != QDialog::Accepted)
+    const QString fileName = dialog.Ask();
+    if (fileName.isEmpty())
         return;
     lastFolder = dialog.directory().absolutePath();
     filter = static_cast<int>(SaveFilters.indexOf(dialog.selectedNameFilter())) + 1;
     FFrame.CloseKino(); // its film may look like something else there
     if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
-        ExportImages(*panel, dialog.selectedFiles().front());
+        ExportImages(*panel, fileName);
 }
 
 void TExportMenu::ExportToDICOMDIR()

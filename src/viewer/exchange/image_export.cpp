@@ -2,6 +2,7 @@
 
 #include "dicom/dicomdir_records.h"
 #include "foundation/message_dialog.h"
+#include "foundation/save_dialog.h"
 #include "foundation/wait_cursor.h"
 #include "foundation/work_progress.h"
 #include "platform/errors.h"
@@ -23,15 +24,6 @@ const QString ExportTitle = "Экспорт изображений";
 bool HasSelection(const TPanelImage &panel)
 {
     return panel.ActiveImage() && panel.ActiveImage()->Selected();
-}
-
-bool MayReplace(const QString &fileName)
-{
-    const QFileInfo file(fileName);
-    return !file.exists()
-           || ShowMessageDlg(QString("Файл \"%1\" существует на диске.\r\nЗаменить?").arg(file.fileName()),
-                             mtConfirmation, {mbYes, mbCancel})
-                  == mrYes;
 }
 
 // Yes: written, or the user does without it.
@@ -166,7 +158,7 @@ void ExportImages(TPanelImage &panel, const QString &fileName)
         return;
     const TImageWriter writer(fileName);
     if (!view->Selected()) {
-        if (MayReplace(fileName)) {
+        if (MayReplaceFile(fileName)) {
             TWorkProgress progress(ExportTitle, 1);
             progress.Step(fileName);
             TryExport(fileName, {mbYes, mbCancel}, [&] { writer.Write(*view, fileName, progress); });
@@ -194,7 +186,7 @@ void SaveImagesDICOMDIR(TPanelImage &panel, const QString &path)
     else
         images = LoadedImages(panel);
     const QString directoryFile = path + "/DICOMDIR";
-    if (images.empty() || !MayReplace(directoryFile))
+    if (images.empty() || !MayReplaceFile(directoryFile))
         return;
 
     const QString folder = QDateTime::currentDateTime().toString("yyMMddHH");

@@ -67,11 +67,13 @@ QString CopyViewerProgram(const QString &program, const QString &folder)
     QString name = QFileInfo(program).fileName();
     if (name.startsWith("image_viewer"))
         name = ViewerName + ".exe";
-    QFile source(program);
-    if (!source.copy(folder + '/' + name))
-        throw EFileError(QString("Не удалось скопировать программу \"%1\".\r\n%2")
-                             .arg(program, source.errorString())
-                             .toStdString());
+    const QString copy = folder + '/' + name;
+    {
+        TFileStream source(program, TFileMode::OpenRead), target(copy, TFileMode::Replace);
+        CopyRest(source, target);
+        target.Commit();
+    }
+    QFile::setPermissions(copy, QFile::permissions(program)); // not every disk keeps them
     return name;
 }
 

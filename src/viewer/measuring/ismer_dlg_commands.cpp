@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/input_query.h"
 #include "foundation/message_dialog.h"
+#include "foundation/save_dialog.h"
 #include "image_model/image/study_item.h"
 #include "measure/regions/image_notes.h"
 #include "measure/regions/ismer_list.h"
@@ -16,7 +17,6 @@
 #include "viewer/measuring/region_values.h"
 #include "viewer/module/data_module.h"
 
-#include <QFileDialog>
 #include <QFileInfo>
 #include <QPushButton>
 #include <QToolButton>
@@ -103,13 +103,11 @@ void TfrmIsmerDLG::CalcOptimum()
 void TfrmIsmerDLG::ExportRegionValues()
 {
     static QString LastExportFileName;
-    QFileDialog dialog(this, {}, LastExportFileName, "текстовые файлы (*.txt)");
-    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    TSaveDialog dialog(this, {}, LastExportFileName, {"текстовые файлы (*.txt)"});
     dialog.setDefaultSuffix("txt");
-    dialog.setOption(QFileDialog::DontConfirmOverwrite); // the next question has one answer more
-    if (dialog.exec() != QDialog::Accepted)
+    const QString fileName = dialog.Ask();
+    if (fileName.isEmpty())
         return;
-    const QString fileName = dialog.selectedFiles().front();
     bool append = false;
     if (QFileInfo::exists(fileName)) {
         const auto question = CreateMessageDlgForm(

@@ -1,11 +1,11 @@
 #include "viewer/print/sheet_export.h"
 
 #include "foundation/message_dialog.h"
+#include "foundation/save_dialog.h"
 #include "platform/rounding.h"
 #include "viewer/panels/output/picture_file.h"
 #include "viewer/print/print_sheets.h"
 
-#include <QFileDialog>
 #include <QPainter>
 
 #include <new>
@@ -35,14 +35,13 @@ QImage RenderPageToBitmap(const TPrintSheets &sheets, int tab)
 void ExportSheets(const TPrintSheets &sheets)
 {
     const QString bitmaps = "Файлы изображений (*.bmp)", jpegs = "Файлы изображений (*.jpg)";
-    QString filter = jpegs;
-    QString name =
-        QFileDialog::getSaveFileName(sheets.window(), "Экспорт проекта печати в файл", {},
-                                     bitmaps + ";;" + jpegs, &filter, QFileDialog::DontConfirmOverwrite);
+    TSaveDialog dialog(sheets.window(), "Экспорт проекта печати в файл", {}, {bitmaps, jpegs});
+    dialog.selectNameFilter(jpegs);
+    QString name = dialog.Ask();
     if (name.isEmpty())
         return;
     if (QFileInfo(name).suffix().isEmpty())
-        name += filter == bitmaps ? ".bmp" : ".jpg";
+        name += dialog.selectedNameFilter() == bitmaps ? ".bmp" : ".jpg";
     SaveSheets(sheets, name);
 }
 

@@ -2,6 +2,7 @@
 
 #include "database/client_dataset.h"
 #include "foundation/application.h"
+#include "foundation/save_dialog.h"
 #include "foundation/theme.h"
 #include "platform/files/byte_stream.h"
 #include "platform/text/code_page.h"
@@ -24,14 +25,14 @@ constexpr std::initializer_list<TEditMode> AllModes = {emNone, emBrowse, emEditA
 constexpr std::initializer_list<TEditMode> EditModes = {emEditAutoSave, emEditPermanentlyNoAutoSave,
                                                         emEditOnly};
 
-QString AskTextFile(QWidget &parent, QFileDialog::AcceptMode mode)
+const QString TextFiles = "Текстовый файл (*.txt)";
+
+QString AskNewTextFile(QWidget &parent)
 {
-    QFileDialog dialog(&parent);
-    dialog.setAcceptMode(mode);
-    dialog.setFileMode(mode == QFileDialog::AcceptSave ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
-    dialog.setNameFilter("Текстовый файл (*.txt)");
+    TSaveDialog dialog(&parent, {}, {}, {TextFiles});
     dialog.setDefaultSuffix("txt");
-    return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
+    const QString fileName = dialog.Ask();
+    return fileName.isEmpty() || MayReplaceFile(fileName) ? fileName : QString();
 }
 
 } // namespace
@@ -200,13 +201,13 @@ bool TfrmTreeLexem::HandleKey(const QKeyEvent &event)
 
 void TfrmTreeLexem::ExportTree()
 {
-    if (const QString fileName = AskTextFile(*this, QFileDialog::AcceptSave); !fileName.isEmpty())
+    if (const QString fileName = AskNewTextFile(*this); !fileName.isEmpty())
         FTree->SaveToFile(fileName);
 }
 
 void TfrmTreeLexem::ImportTree()
 {
-    const QString fileName = AskTextFile(*this, QFileDialog::AcceptOpen);
+    const QString fileName = QFileDialog::getOpenFileName(this, {}, {}, TextFiles);
     if (fileName.isEmpty())
         return;
     TFileStream file(fileName, TFileMode::OpenRead);

@@ -1,0 +1,51 @@
+#include "foundation/save_dialog.h"
+
+#include "foundation/message_dialog.h"
+
+#include <QLineEdit>
+
+namespace {
+
+// The dialog takes quotes for marks between several names, and would save one of the parts.
+constexpr QChar Quote = u'"', InsteadOfQuote(0xF022);
+
+} // namespace
+
+TSaveDialog::TSaveDialog(QWidget *parent, const QString &caption, const QString &folder,
+                         const QStringList &filters)
+    : QFileDialog(parent, caption, folder)
+{
+    setAcceptMode(AcceptSave);
+    setOption(DontConfirmOverwrite);
+    setNameFilters(filters);
+}
+
+QString TSaveDialog::Ask()
+{
+    if (exec() != Accepted)
+        return {};
+    return FFileName.isEmpty() ? selectedFiles().value(0) : FFileName;
+}
+
+void TSaveDialog::accept()
+{
+    auto *const edit = findChild<QLineEdit *>("fileNameEdit");
+    if (!edit) // the desktop's own dialog
+        return QFileDialog::accept();
+    const QString typed = edit->text();
+    edit->setText(QString(typed).replace(Quote, InsteadOfQuote));
+    FFileName = selectedFiles().value(0).replace(InsteadOfQuote, Quote);
+    QFileDialog::accept();
+    if (isVisible()) // it went into a folder, or said what is wrong
+        edit->setText(QString(edit->text()).replace(InsteadOfQuote, Quote));
+}
+
+bool MayReplaceFile(const QString &fileName)
+{
+    const QFileInfo file(fileName);
+    return !file.exists()
+           || ShowMessageDlg(
+                  QStringLiteral("Файл \"%1\" существует на диске.\r\nЗаменить?").arg(file.fileName()),
+                  mtConfirmation, {mbYes, mbCancel})
+                  == mrYes;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QFileDialog>
+
+// Asks where to save. Whether a file that is there may go is for the caller to ask.
+class TSaveDialog : public QFileDialog {
+public:
+    TSaveDialog(QWidget *parent, const QString &caption, const QString &folder, const QStringList &filters);
+
+    QString Ask(); // the file's name, empty when the user thinks better of it
+
+protected:
+    void accept() override;
+
+private:
+    QString FFileName;
+};
+
+// True when there is no such file, or the user lets it go.
+bool MayReplaceFile(const QString &fileName);
