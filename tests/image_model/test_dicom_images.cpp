@@ -92,12 +92,14 @@ TEST(DicomImages, ComputedWindowSpansWhatTheDeviceSaw)
         const char *Name;
         std::unique_ptr<TDicomDataset> Dicom;
         int Width, Center;
-    } cases[] = {{"padding", with(made(TWords{-2000, -2000, 0, 100}), {{0x0120, -2000}}), 100, 50},
-                 {"padding as a word without sign", with(made(slice), {{0x0120, 63536}}), 1600, -700},
-                 {"range of padding", with(made(slice), {{0x0120, -2000}, {0x0121, -1000}}), 100, 50},
-                 {"only padding", with(made(slice), {{0x0120, -2000}, {0x0121, 100}}), 2100, -950},
-                 {"small slope", with(made(TWords{0, 0, 0, 1000}), {{0x1053, 0.0001}}), 2, 0},
-                 {"empty first frame", made(TWords(4), TWords(4), TWords{0, 0, 0, 300}), 300, 150}};
+    } cases[] = {
+        {"padding", with(made(TWords{-2000, -2000, 0, 100}), {{0x0120, -2000}}), 100, 50},
+        {"padding as a word without sign", with(made(slice), {{0x0120, 63536}}), 1600, -700},
+        {"range of padding", with(made(slice), {{0x0120, -2000}, {0x0121, -1000}}), 100, 50},
+        {"only padding", with(made(slice), {{0x0120, -2000}, {0x0121, 100}}), 2100, -950},
+        {"small slope", with(made(TWords{0, 0, 0, 1000}), {{0x1053, 0.0001}}), 2, 0},
+        {"empty first frame", made(TWords(4), TWords(4), TWords{0, 0, 0, 300}), 300, 150},
+        {"nearly empty first frame", made(TWords{5, 5, 5, 9}, TWords{5, 5, 5, 305}, TWords(4)), 300, 155}};
     for (const auto &c : cases) {
         TIsobr image;
         image.LoadDicomImage(*c.Dicom);

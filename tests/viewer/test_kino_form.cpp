@@ -4,6 +4,7 @@
 #include "foundation/controls/numeric_edits.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/regions/ismer_lists.h"
+#include "platform/files/byte_stream.h"
 #include "support/dialog_answers.h"
 #include "support/input.h"
 #include "viewer/cine/kino_form.h"
@@ -393,6 +394,17 @@ TEST_F(KinoForm, MeasurementsAreThoseOfTheFrameShown)
     EXPECT_TRUE(shows(10 * Position().value() * 100));
     Kino().close();
     EXPECT_FALSE(shows(130 * 100));
+
+    TMemoryStream record;
+    Film->SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    const auto stored = std::make_shared<TIsobr>();
+    stored->LoadKinoFromArhivStream(record, Package.filePath("film"));
+    ASSERT_EQ(stored->OblastjList().Count(), 1);
+    for (int frame = 0; frame < 20; ++frame) {
+        stored->MoveImageFrameFromKino(frame);
+        EXPECT_EQ(stored->OblastjList().Items(0)->PlotnostjSum(), 10 * frame * 100);
+    }
 }
 
 TEST_F(KinoForm, ASumIsSeenThroughAWindowOfItsOwn)

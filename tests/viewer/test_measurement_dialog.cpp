@@ -3,6 +3,7 @@
 #include "foundation/controls/numeric_edits.h"
 #include "measure/regions/ismer_lists.h"
 #include "platform/files/byte_stream.h"
+#include "platform/rounding.h"
 #include "support/dialog_answers.h"
 #include "support/errors.h"
 #include "support/host_database.h"
@@ -290,8 +291,14 @@ TEST_F(MeasurementDialog, CalibratesTurnedImages)
 TEST_F(MeasurementDialog, ThePictureCanTurnAndBeStoredAtEveryZoom)
 {
     const auto figures = [](TIsobr &image) {
+        const TInfoLabel &label = *image.InfoLabelList().Items(0);
+        const auto pixelAt = [&](TPoint stored) {
+            return QString::number(
+                image.GetPixels(RoundTo(stored.X / label.FUvelith), RoundTo(stored.Y / label.FUvelith)));
+        };
         QStringList texts = {QString::number(image.IsmerLineList().Items(0)->Length(), 'f', 6),
-                             QString::number(image.IsmerUgolList().Items(0)->Ugol(), 'f', 6)};
+                             QString::number(image.IsmerUgolList().Items(0)->Ugol(), 'f', 6), label.FCaption,
+                             pixelAt(label.FT1), pixelAt(label.FT2)};
         for (const auto &region : image.OblastjList())
             texts << QString::number(region->CountPointImage()) << QString::number(region->PlotnostjSum())
                   << QString::number(region->PloshSM(), 'f', 6)
@@ -305,13 +312,34 @@ TEST_F(MeasurementDialog, ThePictureCanTurnAndBeStoredAtEveryZoom)
         record.SetPosition(0);
         const auto copy = std::make_shared<TIsobr>();
         copy->LoadFromStreamArc(record);
+        if (image.BitCount() == 24) // whose values JPEG changes a little
+            copy->SetBits(
+                TByteBuffer::CopyOf({image.BitsPtr(), static_cast<std::size_t>(image.SizeIsobr())}));
         return copy;
     };
-    Image()->SetScaleX(0.5);
-    Image()->SetScaleY(0.25);
-    for (const double zoom : {0.2, 0.37, 1.0, 1.871, 3.0, 40.0}) {
+    const auto makePicture = [this](int bitCount) { // each pixel has a value of its own
+        ASSERT_TRUE(Image()->CreateIsobrBuffer(64, 60, bitCount));
+        Image()->SetPixelRepresentation(false);
+        for (int y = 0; y < 60; ++y)
+            for (int x = 0; x < 64; ++x)
+                Image()->SetPixels(x, y, bitCount == 16 ? 64 * y + x - 2000 : y << 18 | x << 9 | (x ^ y));
+        Image()->SetScaleX(0.5);
+        Image()->SetScaleY(0.25);
+    };
+    constexpr double zooms[] = {0.2, 0.37, 1.0, 1.871, 3.0, 40.0};
+    for (int i = 0; i < 2 * std::ssize(zooms); ++i) {
+        const int bitCount = i % 2 ? 24 : 16;
+        const double zoom = zooms[i / 2];
         Image()->IsmerLists().Clear();
+        makePicture(bitCount);
         SetZoom(zoom);
+        Press("sbtSetLabel");
+        Drag({12, 20}, {33, 41});
+        auto *const editor = Find<TViewTextEditor>(View());
+        ASSERT_TRUE(editor) << zoom;
+        TypeText(*editor, "киста");
+        PressKey(*editor, Qt::Key_Return);
+        QCoreApplication::sendPostedEvents(editor, QEvent::DeferredDelete);
         Press("sbtIsmerLine");
         Drag({5, 10}, {45, 50});
         Press("sbtIsmerUgol");
@@ -327,14 +355,16 @@ TEST_F(MeasurementDialog, ThePictureCanTurnAndBeStoredAtEveryZoom)
         Drag({30, 10}, {30, 30});
         Press("sbtOblEllipse");
         ASSERT_EQ(Image()->OblastjList().Count(), 3) << zoom;
+        ASSERT_EQ(Image()->InfoLabelList().Count(), 1) << zoom;
         const std::string drawn = figures(*Image());
-        for (int i = 0; i < 8; ++i) {
-            if (i % 4 == 3)
+        for (int step = 0; step < 8; ++step) {
+            if (step % 4 == 3)
                 Panel().MirrorImages(mrX);
             else
                 Panel().RotateImages90(rtmRight);
-            EXPECT_EQ(figures(*Image()), drawn) << zoom << " step " << i;
-            EXPECT_EQ(figures(*stored(*Image())), drawn) << zoom << " step " << i;
+            EXPECT_EQ(figures(*Image()), drawn) << bitCount << " bits, " << zoom << ", step " << step;
+            EXPECT_EQ(figures(*stored(*Image())), drawn)
+                << bitCount << " bits, " << zoom << ", step " << step;
         }
     }
 }

@@ -176,10 +176,12 @@ void TIsobr::ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames
         TDicomImageData &frame = *frames.GetImagedata(i);
         CopyDicomFrame(frame.Span(), BitsPtr(), Width(), Height(), BitCount());
         frame.ResetToStream();
-        if (i == 0 || FIsobrData.Pmin == FIsobrData.Pmax) { // films can begin with an empty frame
-            const TValueRange range = PixelRange({BitsPtr(), PixelFormat(), Width(), Height()}, padding);
-            FIsobrData.Pmin = range.Min;
-            FIsobrData.Pmax = range.Max;
+        // One window shows all frames, and those of a contrast or tracer begin nearly empty.
+        const TValueRange range = PixelRange({BitsPtr(), PixelFormat(), Width(), Height()}, padding);
+        const bool wasEmpty = i == 0 || FIsobrData.Pmin == FIsobrData.Pmax;
+        if (wasEmpty || range.Min != range.Max) {
+            FIsobrData.Pmin = wasEmpty ? range.Min : std::min(FIsobrData.Pmin, range.Min);
+            FIsobrData.Pmax = wasEmpty ? range.Max : std::max(FIsobrData.Pmax, range.Max);
         }
         if (isFilm)
             FKinoArhiveStream->Write(BitsPtr(), FDIB.Bits.Size());

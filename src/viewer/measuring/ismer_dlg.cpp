@@ -226,6 +226,7 @@ void TfrmIsmerDLG::ChangeActiveIsobr(const IIsobr &image)
     if (sameImage && FShown.Pixels == state.Pixels && FShown.Scale == state.Scale)
         return;
     FShown = state;
+    FRegionValues->ForgetCurrentPixel();
     if (sameImage)
         FRegionValues->ShowCurrentOblastj(); // another frame of a cine image, a calibration
     else

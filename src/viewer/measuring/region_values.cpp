@@ -317,3 +317,8 @@ void TRegionValuesPanel::ShowCurrentPixel(const TIsobrListPanelItem &item, QPoin
                                                     : QString::asprintf("%d:%d:%d", value >> 16 & 0xFF,
                                                                         value >> 8 & 0xFF, value & 0xFF)));
 }
+
+void TRegionValuesPanel::ForgetCurrentPixel()
+{
+    edtCurrPlotn->clear();
+}

@@ -27,6 +27,7 @@ public:
     void Select(const TOblastj &region);
     void ShowCurrentOblastj(); // again
     void ShowCurrentPixel(const TIsobrListPanelItem &item, QPoint pos);
+    void ForgetCurrentPixel(); // when others are shown
 
 private:
     struct TValues { // beside the labels
