@@ -280,7 +280,8 @@ void TfrmPrintIsobr::PlaceWindow()
                 std::max(settings.Height, 240));
     if (FSettingsFile.isEmpty() || !IsRectOnDesktop(place))
         place.moveCenter(screen()->availableGeometry().center());
-    place = FitRectToWorkArea(place);
+    // A window that has to grow when it is shown loses its title bar above the screen.
+    place = FitRectToWorkArea({place.topLeft(), place.size().expandedTo(minimumSizeHint())});
     resize(place.size());
     move(place.topLeft());
     if (FPanelImage)

@@ -195,3 +195,14 @@ TEST_F(PrintWindow, TheSheetTakesThePaperThatIsChosen)
     EXPECT_NEAR(Sheets().Target().PageSizeMM().height(), 148, 1);
     EXPECT_GT(Sheets().SheetSize().width(), Sheets().SheetSize().height());
 }
+
+// Who places a window that grows afterwards puts its title bar above the screen.
+TEST_F(PrintWindow, IsPlacedInTheSizeThatItHas)
+{
+    Form = std::make_unique<TfrmPrintIsobr>(nullptr, DataModule, Images, TPrintedProtocol(),
+                                            Folder.filePath("viewer.ini"), false);
+    const QSize placed = Form->size();
+    Form->show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(Form.get()));
+    EXPECT_EQ(Form->size(), placed);
+}
