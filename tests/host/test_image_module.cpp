@@ -307,7 +307,9 @@ TEST_F(ImageModule, EndsWithItsHostWhenNobodyRefuses)
         EXPECT_EQ(Host->Heard, std::vector<int>{meImagesSaved});
         EXPECT_EQ(Volume->RunSQL("select PROTOCOL_ID, SERIES_NUMBER, IMAGE_NUMBER from IMAGES;"),
                   "1.5.7 1 1");
-        EXPECT_EQ(Host->Database.RunSQL("select NUMBERDISKISOBR from PROTOCOL;"), "1");
+        EXPECT_EQ(Host->Database.RunSQL(
+                      "select NUMBERDISKISOBR from PROTOCOL where NUMBERKART = 5 and NUMBERISSL = 7;"),
+                  "1");
         EXPECT_EQ(Objects, 1);
 
         ImportPicture(*viewer);
