@@ -63,6 +63,7 @@ public:
     IIsobr FindIsobrForInstanceUID(const IIsobr &view);
     void DeleteIsobr(const IIsobr &item);
     void DeleteIsobrInd(int index);
+    void DeleteEmptyStudy(const IProtocolItem &study); // stays while it has images
     // The highest numbers in use, from which new images are numbered.
     int LastNumberSerii() const { return FLastNumberSerii; }
     int LastNumberIsobr() const { return FLastNumberIsobr; }

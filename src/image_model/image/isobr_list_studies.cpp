@@ -117,6 +117,14 @@ IProtocolItem TIsobrList::GetProtocolItem(int index) const
     return FProtocolList[index];
 }
 
+void TIsobrList::DeleteEmptyStudy(const IProtocolItem &study)
+{
+    const IProtocolItem kept = study; // it closes its files when it goes: not under the lock
+    const std::scoped_lock lock(FMutex, FProtocolLock);
+    if (std::ranges::none_of(FList, [&kept](const IIsobr &image) { return image->Protocol() == kept; }))
+        std::erase(FProtocolList, kept);
+}
+
 std::vector<IProtocolItem> TIsobrList::TakeStudies()
 {
     const std::scoped_lock lock(FProtocolLock);

@@ -10,6 +10,7 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include <algorithm>
 
@@ -57,7 +58,7 @@ QString ImportFailure(const QString &fileName)
 TImageImport::TImageImport(TframeAnalisIsobr &frame, int fileCount, TImportSource source)
     : FFrame(frame),
       FProgress("Импорт изображений", fileCount),
-      FStudiesBefore(frame.Images().ProtocolCount())
+      FLastStudyBefore(frame.Images().GetMaxSerialNumberProtocol())
 {
     if (source == isUser && !frame.OpensStudiesOfFiles() && frame.Images().ProtocolCount() > 0)
         FAskedStudies.emplace(frame.Images());
@@ -78,7 +79,13 @@ IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
         image->SetProtocol(study);
     }
     FFrame.SetImportedImageNumbers(*image);
-    if (!FFrame.ImportIsobr(image))
+    bool accepted = false;
+    const auto dropStudy = qScopeGuard([&] {
+        if (!accepted)
+            DropStudyMadeFor(*image);
+    });
+    accepted = FFrame.ImportIsobr(image);
+    if (!accepted)
         return nullptr;
     FImported.push_back(image);
     return image;
@@ -168,15 +175,24 @@ void TImageImport::ShowLeftOut()
     FFrame.ShowLeftOut("Импортированы не все изображения.", lines);
 }
 
+void TImageImport::DropStudyMadeFor(const TIsobr &image)
+{
+    const IProtocolItem study = image.Protocol();
+    if (study && study->SerialNumber() > FLastStudyBefore)
+        FFrame.Images().DeleteEmptyStudy(study);
+}
+
 void TImageImport::TakeBack()
 {
     if (FImported.empty())
         return;
     TIsobrList &list = FFrame.Images();
-    for (const IIsobr &image : std::exchange(FImported, {}))
+    for (const IIsobr &image : std::exchange(FImported, {})) {
         list.DeleteIsobr(image);
-    if (FStudiesBefore == 0)
-        list.Clear();          // of the studies, too
+        DropStudyMadeFor(*image);
+    }
+    if (list.ProtocolCount() == 0)
+        list.Clear();          // the numbers begin anew
     FFrame.ImageListChanged(); // something else may have shown them already
 }
 

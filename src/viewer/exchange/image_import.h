@@ -27,6 +27,7 @@ public:
 
 private:
     void TakeBack();
+    void DropStudyMadeFor(const TIsobr &image);               // unless others have come into it
     IIsobr Import(const std::function<void(TIsobr &)> &read); // raises
     void ShowLeftOut();
 
@@ -34,7 +35,7 @@ private:
     TWorkProgress FProgress;
     std::optional<TAskedStudies> FAskedStudies;
     bool FStopped = false;
-    const int FStudiesBefore;
+    const int FLastStudyBefore; // its serial number
     std::vector<IIsobr> FImported;
     bool FUnknownFormat = false; // of the last file
     QStringList FErrors, FMissing;

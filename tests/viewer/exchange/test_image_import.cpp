@@ -294,9 +294,13 @@ TEST_F(ExchangeWindow, TheScannersFileStaysUntilItIsWhole)
     FrameSettings() = {};
 }
 
-TEST_F(ExchangeWindow, AStoppedImportLeavesWhatWasThereBefore)
+TEST_F(ExchangeWindow, AnImportThatFailsOrIsStoppedLeavesWhatWasThereBefore)
 {
     OpenEmpty();
+    const QString dot = Files.filePath("dot.bmp"); // too small to be shown
+    ASSERT_TRUE(QImage(2, 2, QImage::Format_RGB32).save(dot));
+    Frame().ImportMenu().ImportFiles({dot});
+    EXPECT_EQ(Frame().Images().ProtocolCount(), 0);
     const QString slow = Files.filePath("slow"); // nobody writes into it
     ASSERT_EQ(mkfifo(QFile::encodeName(slow).constData(), 0600), 0);
     for (const int before : {0, 1}) {
@@ -304,7 +308,7 @@ TEST_F(ExchangeWindow, AStoppedImportLeavesWhatWasThereBefore)
             ClickStop(progress);
             close(open(QFile::encodeName(slow).constData(), O_WRONLY | O_NONBLOCK)); // lets the reader go
         });
-        Frame().ImportMenu().ImportFiles({MakeFile("b", 1, 2), MakeFile("c", 1, 3), slow, MakeFile("d", 3)});
+        Frame().ImportMenu().ImportFiles({MakeFile("b", 1, 2), MakeFile("c", 2), slow, MakeFile("d", 3)});
         EXPECT_EQ(Frame().Images().Count(), before);
         EXPECT_EQ(Frame().Images().ProtocolCount(), before);
         Frame().ImportMenu().ImportFiles({MakeFile("a", 1)});
