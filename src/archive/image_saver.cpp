@@ -1,7 +1,7 @@
 #include "archive/image_saver.h"
 
 #include "archive/local_images.h"
-#include "image_model/formats/dicom_text_record.h"
+#include "dicom/dataset.h"
 #include "image_model/image/study_item.h"
 #include "platform/files/byte_stream.h"
 #include "platform/main_thread.h"
@@ -29,12 +29,6 @@ void OrModified(TIsobr &image, TWork &&work)
         image.SetModified(true);
         throw;
     }
-}
-
-std::unique_ptr<TDicomDataset> CopyHeader(TIsobr &image)
-{
-    return image.DicomDataset() ? ParseDicomDatasetText(image.GetDicomDatasetText())
-                                : image.CreateDicomDatasetFromProtocol();
 }
 
 } // namespace
@@ -152,7 +146,7 @@ void TImageSaver::WriteToVolume()
         const TIsobrDataID id = image.DataID();
         params = {id.NumberSerii, id.NumberIsobr, image.IsKino(), id.DateTime, id.Marker};
         if (FDicomArchive)
-            FProgress.Header = CopyHeader(image);
+            FProgress.Header = image.CopyHeader();
         head = image.GetArchiveHead();
         FProgress.LocalProperties = image.GetImagePropertiesLocalDB();
     });

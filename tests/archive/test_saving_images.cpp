@@ -178,6 +178,39 @@ TEST_F(SavingImages, ImagesOfTwoStudiesAreFoundByEverybody)
     EXPECT_EQ(loaded.SOPInstanceUID(), "1.2.3.2");
 }
 
+// Who asks the archive for an object must get the pixels that bear its UID.
+TEST_F(SavingImages, ArchiveKnowsChangedPixelsUnderTheUIDTheyAreStoredWith)
+{
+    const IProtocolItem study = StudyOf(5);
+    const IIsobr original = NewImage(study, 1), turned = NewImage(study, 2);
+    {
+        const TImgRef pixels(*turned);
+        turned->Rotate90(rtmRight);
+    }
+    EXPECT_EQ(Save({original, turned}), "");
+
+    TDatabaseRIS host(Host.FileName());
+    const TProtocolLoadDB_ID id{-1, 5, 7, ptDiagnost};
+    const TLoadImageProtocolData known = host.GetLoadImagesProtocolData(id);
+    TImageLoadList list;
+    TdtbLoadImagesFB volume(known.ImageDBFilesList.at(0), nullptr, nullptr, list);
+    QString error;
+    ASSERT_TRUE(volume.LoadImages(id, known, error)) << error.toStdString();
+    ASSERT_EQ(list.ImageCount(), 2);
+    QStringList stored;
+    for (const TImageData *data = list.FirstImage(); data; data = list.NextImage()) {
+        const QString file = Folder.filePath("image");
+        data->GetImage(file);
+        TIsobr loaded;
+        TFileStream record(file, TFileMode::OpenRead);
+        loaded.LoadFromStreamArc(record);
+        stored += loaded.SOPInstanceUID();
+    }
+    EXPECT_EQ(stored[0], "1.2.3.1");
+    EXPECT_NE(stored[1], "1.2.3.2");
+    EXPECT_EQ(Ask(Archive, "select I_UID from IMAGES order by ID"), stored.join(' '));
+}
+
 TEST_F(SavingImages, ChangedImagesKeepTheirPixelsWhereTheyAre)
 {
     const IProtocolItem study = StudyOf(5);

@@ -75,17 +75,23 @@ void TIsobr::TakeDicomDataset(std::unique_ptr<TDicomDataset> dataset)
     FillHeaderDataFromDicom();
 }
 
+// Pixels that are stored changed stay another object than the original.
+std::unique_ptr<TDicomDataset> TIsobr::CopyHeader()
+{
+    const std::scoped_lock lock(FLock);
+    auto header =
+        FDicomDataSet ? ParseDicomDatasetText(GetDicomDatasetText()) : CreateDicomDatasetFromProtocol();
+    if (const std::string uid = ChangedPixelsUID(); !uid.empty())
+        header->Attributes().AddVariant(0x0008, 0x0018, uid);
+    return header;
+}
+
 // Pictures made here may have no header yet, but nothing else in a record says that their
-// values have a sign or a slope, or keeps the notes of older devices. Pixels that are stored
-// changed stay another object than the original.
+// values have a sign or a slope, or keeps the notes of older devices.
 std::string TIsobr::RecordHeaderText()
 {
-    if (const std::string uid = ChangedPixelsUID(); !uid.empty()) {
-        const auto changed =
-            FDicomDataSet ? ParseDicomDatasetText(GetDicomDatasetText()) : CreateDicomDatasetFromProtocol();
-        changed->Attributes().AddVariant(0x0008, 0x0018, uid);
-        return TextOf(*changed);
-    }
+    if (!ChangedPixelsUID().empty())
+        return TextOf(*CopyHeader());
     const TDicomHeaderData &header = FDicomHeaderData;
     const bool hasNotes = !header.InstitutName.isEmpty() || !header.ImageComment.isEmpty()
                           || !header.PatientOrientation.isEmpty();

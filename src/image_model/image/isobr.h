@@ -325,6 +325,7 @@ public:
     // has, without its pixels.
     std::unique_ptr<TDicomDataset> SaveToFileOfBatch(const QString &fileName);
     std::unique_ptr<TDicomDataset> CreateDicomDatasetFromProtocol();
+    std::unique_ptr<TDicomDataset> CopyHeader(); // of the pixels as they are now, without them
 
     // Files by their extension. An unknown or empty one loads nothing, and cannot be saved.
     // Damaged files raise and leave the image empty; a file that is saved over stays as it is
