@@ -7,12 +7,10 @@
 #include "platform/files/byte_stream.h"
 #include "platform/files/temp_folder.h"
 #include "platform/text/exception_text.h"
-#include "platform/work_steps.h"
 
 #include <QFile>
 #include <QScopedValueRollback>
 
-#include <algorithm>
 #include <stdexcept>
 
 // Films that stay in the AVI file they came in, and films written as one.
@@ -22,15 +20,7 @@ namespace {
 void CopyKinoFile(const QString &source, const QString &target)
 {
     try {
-        TFileStream film(source, TFileMode::OpenRead), copy(target, TFileMode::Replace);
-        constexpr std::int64_t pieceSize = 1 << 20;
-        for (const std::int64_t size = film.Size(); film.Position() < size;) {
-            const TByteBuffer piece =
-                film.ReadBuffer(static_cast<std::uint64_t>(std::min(pieceSize, size - film.Position())));
-            copy.Write(piece.Data(), piece.Size());
-            TellWorkDone(static_cast<double>(film.Position()) / static_cast<double>(size));
-        }
-        copy.Commit();
+        CopyWholeFile(source, target);
     } catch (const ECancelled &) {
         throw;
     } catch (...) {

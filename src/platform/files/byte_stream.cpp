@@ -2,6 +2,7 @@
 
 #include "platform/errors.h"
 #include "platform/system_error.h"
+#include "platform/work_steps.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -128,6 +129,19 @@ void CopyRest(TByteStream &source, TByteStream &target)
     TByteBuffer piece(pieceSize);
     while (const std::size_t count = source.Read(piece.Data(), piece.Size()))
         target.Write(piece.Data(), count);
+}
+
+void CopyWholeFile(const QString &source, const QString &target)
+{
+    constexpr std::int64_t pieceSize = 1 << 20;
+    TFileStream from(source, TFileMode::OpenRead), to(target, TFileMode::Replace);
+    for (const std::int64_t size = from.Size(); from.Position() < size;) {
+        const TByteBuffer piece =
+            from.ReadBuffer(static_cast<std::uint64_t>(std::min(pieceSize, size - from.Position())));
+        to.Write(piece.Data(), piece.Size());
+        TellWorkDone(static_cast<double>(from.Position()) / static_cast<double>(size));
+    }
+    to.Commit();
 }
 
 std::size_t TMemoryStream::Read(void *buffer, std::size_t count)

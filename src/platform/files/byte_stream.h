@@ -32,6 +32,8 @@ public:
 
 // Copies what is left of the source.
 void CopyRest(TByteStream &source, TByteStream &target);
+// The target is replaced whole, or stays as it was.
+void CopyWholeFile(const QString &source, const QString &target);
 
 // Grows as it is written.
 class TMemoryStream : public TByteStream {

@@ -68,11 +68,7 @@ QString CopyViewerProgram(const QString &program, const QString &folder)
     if (name.startsWith("image_viewer"))
         name = ViewerName + ".exe";
     const QString copy = folder + '/' + name;
-    {
-        TFileStream source(program, TFileMode::OpenRead), target(copy, TFileMode::Replace);
-        CopyRest(source, target);
-        target.Commit();
-    }
+    CopyWholeFile(program, copy);
     QFile::setPermissions(copy, QFile::permissions(program)); // not every disk keeps them
     return name;
 }

@@ -5,12 +5,11 @@
 #include "measure/regions/oblastj.h"
 #include "platform/files/byte_stream.h"
 #include "platform/text/code_page.h"
-#include "platform/text/locale_text.h"
+#include "viewer/measuring/region_values.h"
 
 #include <QFile>
 
 #include <array>
-#include <cmath>
 
 namespace {
 
@@ -31,13 +30,12 @@ QString Header()
                  "объем(куб.см)", "плотн. сум.", "плотн. средн.", "кол-во точек", "глубина(мм)"});
 }
 
-// Without a pixel spacing one pixel counts as a millimetre: who reads the table must not take it
-// for one.
-QString Size(const TIsobr &image, double centimetres, int power)
+// Who reads the table must not take pixels for millimetres.
+QString Size(const TOblastj &region, double centimetres, int power)
 {
     static const QString units[] = {" pix", " pix2", " pix3"};
-    return image.Calibrated() ? FloatToStr(centimetres, 3)
-                              : WholeDigitsToStr(centimetres * std::pow(10, power), 3) + units[power - 1];
+    return RegionSizeText(region, centimetres, power)
+           + (region.Isobr()->Calibrated() ? QString() : units[power - 1]);
 }
 
 QString RegionLine(const TIsobr &image, const TOblastj &region)
@@ -48,10 +46,10 @@ QString RegionLine(const TIsobr &image, const TOblastj &region)
     return Line({QString::number(protocol.NumberKartProt), QString::number(protocol.NumberIsslProt),
                  QString::number(id.NumberSerii), QString::number(id.NumberIsobr),
                  ToQDateTime(id.DateTime).toString("dd.MM.yy HH:mm"), QString::number(region.Number()),
-                 Size(image, region.PerimetrSM(), 1), Size(image, region.PloshSM(), 2),
-                 Size(image, region.VolumeSM(), 3), QString::number(region.PlotnostjSum()),
+                 Size(region, region.PerimetrSM(), 1), Size(region, region.PloshSM(), 2),
+                 Size(region, region.VolumeSM(), 3), QString::number(region.PlotnostjSum()),
                  QString::number(region.PlotnostjSredn()), QString::number(region.CountPointImage()),
-                 Size(image, region.GlubinaMM() / 10, 1)});
+                 Size(region, region.GlubinaMM() / 10, 1)});
 }
 
 std::string ReadTable(const QString &fileName)

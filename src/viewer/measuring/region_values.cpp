@@ -60,13 +60,6 @@ QString RealText(double value)
     return FloatToStr(value, 3);
 }
 
-// Without a pixel spacing one pixel counts as a millimetre, and the figures are in pixels.
-QString SizeText(const TOblastj &region, double centimetres, int power)
-{
-    const bool inPixels = region.Isobr() && !region.Isobr()->Calibrated();
-    return inPixels ? WholeDigitsToStr(centimetres * std::pow(10, power), 3) : RealText(centimetres);
-}
-
 TPlot Histogram(const TOblastj &region)
 {
     const TIsobr &image = *region.Isobr();
@@ -89,6 +82,12 @@ TPlot Histogram(const TOblastj &region)
 }
 
 } // namespace
+
+QString RegionSizeText(const TOblastj &region, double centimetres, int power)
+{
+    const bool inPixels = region.Isobr() && !region.Isobr()->Calibrated();
+    return inPixels ? WholeDigitsToStr(centimetres * std::pow(10, power), 3) : RealText(centimetres);
+}
 
 TRegionValuesPanel::TRegionValuesPanel(QWidget *parent, IIsmerDLGOwner &owner)
     : QWidget(parent), FOwner(owner), chrGist1(new TPlotWidget), chrGist2(new TPlotWidget)
@@ -239,9 +238,9 @@ void TRegionValuesPanel::ShowOblastjParams(const TOblastj *region)
     edtGlubina->SetText(RealText(shown.GlubinaMM()));
     pnlKolPointIsobr->setText(QString::number(shown.CountPointImage()));
     ShowUnits();
-    FPerimetr.Value->setText(SizeText(shown, shown.PerimetrSM(), 1));
+    FPerimetr.Value->setText(RegionSizeText(shown, shown.PerimetrSM(), 1));
     FPerimetr.Relative->setText(RealText(shown.PerimetrOtn()));
-    FPlosh.Value->setText(SizeText(shown, shown.PloshSM(), 2));
+    FPlosh.Value->setText(RegionSizeText(shown, shown.PloshSM(), 2));
     FPlosh.Relative->setText(RealText(shown.PloshOtn()));
     ShowVolume(&shown);
     pnlPlotnostj->setText(QString::number(shown.PlotnostjSum()));
@@ -263,7 +262,7 @@ void TRegionValuesPanel::ShowUnits()
 
 void TRegionValuesPanel::ShowVolume(const TOblastj *region)
 {
-    FVolume.Value->setText(SizeText(*region, region->VolumeSM(), 3));
+    FVolume.Value->setText(RegionSizeText(*region, region->VolumeSM(), 3));
     FVolume.Relative->setText(RealText(region->VolumeOtn()));
 }
 

@@ -15,6 +15,10 @@ class TOblastj;
 class TPlotWidget;
 struct TIsobrListPanelItem;
 
+// A length, area or volume (power 1 to 3) of the region. Without a pixel spacing one pixel counts as a
+// millimetre, and the figure is in pixels.
+QString RegionSizeText(const TOblastj &region, double centimetres, int power);
+
 // The values of one region of the active image, the current one, and how they compare with those
 // of its reference region.
 class TRegionValuesPanel : public QWidget {

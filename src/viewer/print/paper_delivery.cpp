@@ -91,7 +91,5 @@ void DeliverPages(const QPrinter &printer, const QString &pages)
             "Не удалось подготовить страницы к печати. Возможно, на диске нет свободного места.");
     if (printer.outputFileName().isEmpty())
         return SendToPrinter(printer.printerName(), printer, pages);
-    TFileStream source(pages, TFileMode::OpenRead), target(printer.outputFileName(), TFileMode::Replace);
-    CopyRest(source, target);
-    target.Commit();
+    CopyWholeFile(pages, printer.outputFileName());
 }
