@@ -4,6 +4,7 @@
 #include "archive/databases/image_properties_database.h"
 #include "archive/databases/image_volume_writer.h"
 #include "archive/study_update.h"
+#include "foundation/host_interfaces.h"
 
 #include <optional>
 #include <set>

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/protocol_id.h"
 #include "platform/date_time.h"
 #include "platform/geometry2d.h"
 #include "platform/mail_account.h"
@@ -38,8 +39,6 @@ class TIniFileKIV;
 // The module sets the style, colours and letters of the whole application, and "." before the
 // decimals in the C library; a host that wants its own looks sets them again afterwards.
 
-enum TProtocolType : std::uint8_t { ptProtUnknown, ptDiagnost, ptOperacya };
-
 // What a viewer window is opened for.
 enum TAnalisIsobrMode : std::uint8_t {
     raSmotr,  // a protocol's images, to look at
@@ -51,15 +50,6 @@ enum TAnalisIsobrMode : std::uint8_t {
     raImageViewerARM,
     raWEBImageViewer
 };
-
-// The protocols whose images one window shows.
-struct TImagesProtocolID {
-    int DatabaseID = -1; // -1: the host's own; for another GetRISDatabaseNameByID names the connection
-    int PatientCardID = 0, ProtocolID = 0;
-    TProtocolType ProtocolType = ptProtUnknown;
-    bool operator==(const TImagesProtocolID &) const = default;
-};
-using TImagesProtocolIDList = std::vector<TImagesProtocolID>;
 
 struct TProtocolID {
     int CardID = 0, ProtocolID = 0;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/host_interfaces.h"
+#include "foundation/protocol_id.h"
 #include "image_model/geometry/geometry3d.h"
 #include "image_model/geometry/view_area.h"
 #include "platform/date_time.h"
