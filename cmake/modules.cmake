@@ -1,3 +1,19 @@
+# precompile(NAME HEADER USES x [y ...] FOR module [module ...]): parses a list of dear headers once for
+# all these modules. They must use what the headers need, and at least that.
+# "-DPRECOMPILED_HEADERS=OFF" builds without, which finds includes that a file lacks.
+function(precompile name header)
+    cmake_parse_arguments(P "" "" "USES;FOR" ${ARGN})
+    if(PRECOMPILED_HEADERS)
+        file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${name}.cpp CONTENT "")
+        add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/${name}.cpp)
+        target_link_libraries(${name} PRIVATE ${P_USES})
+        target_precompile_headers(${name} PRIVATE ${header})
+        foreach(target IN LISTS P_FOR)
+            target_precompile_headers(${target} REUSE_FROM ${name})
+        endforeach()
+    endif()
+endfunction()
+
 # module(NAME FOLDERS a [b ...] USES x [y ...])
 # A static library of every source in the folders, and the modules and
 # libraries that it may use. Headers are included as "folder/file.h".
@@ -26,6 +42,9 @@ function(module_tests name)
     add_executable(${name} ${sources})
     target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${M_USES} GTest::gtest Qt6::Widgets)
+    if(PRECOMPILED_HEADERS)
+        target_precompile_headers(${name} REUSE_FROM widget_headers)
+    endif()
     gtest_discover_tests(${name}
         DISCOVERY_MODE PRE_TEST
         PROPERTIES TIMEOUT 120)

@@ -83,7 +83,7 @@ void TJpegGraphic::SingleLoadFromStream(TByteStream &stream, int)
     TProgress progress(OnReadWriteProgress);
     const TByteBuffer file = stream.ReadBuffer(static_cast<std::uint64_t>(stream.BytesLeft()));
     if (const int samples = CountSamples(file.Span()); samples != 0 && samples != 1 && samples != 3)
-        throw EJpegError(std::string(MsgInvalidSampleCount) + ", " + std::to_string(samples));
+        throw EJpegError(MsgInvalidSampleCount + (", " + std::to_string(samples)));
     Assign(ReadJpegFile(file.Span()));
     progress.End();
 }

@@ -25,7 +25,7 @@ protected:
     QStringList SeriesItems() const
     {
         QMenu &menu = *Frame().GetSelectPopupMenu(&Panel());
-        emit menu.aboutToShow();
+        Q_EMIT menu.aboutToShow();
         QStringList result;
         for (const QAction *item : menu.actions())
             result += item->text();

@@ -319,7 +319,7 @@ TEST_F(MeasuringActions, KnownReferencesCalibrate)
         DataModule.LexemIMG().SaveLexemImg(department, lgEtalons,
                                            {.LexemText = name, .Float1 = 0.5, .Float2 = y});
     QMenu &menu = *Action(actCalibration).menu();
-    emit menu.aboutToShow();
+    Q_EMIT menu.aboutToShow();
     Item(menu, "Кассета 24")->trigger();
     EXPECT_EQ(std::pair(Image()->ScaleX(), Image()->ScaleY()), std::pair(0.5, 0.25));
     Item(menu, "Снять")->trigger(); // a spacing that nobody measured must not look like one
