@@ -26,6 +26,19 @@ const TDicomAttributes *FirstFrameFunction(const TDicomAttributes &attributes, s
     return shared ? shared : FindFunction(attributes, PerFrameGroups, sequence);
 }
 
+// visit(TDicomAttributes &) for this function of all frames together and of each one.
+template <class TVisit>
+void ForEachFunction(const TDicomAttributes &attributes, std::uint16_t sequence, const TVisit &visit)
+{
+    for (const std::uint16_t groups : {SharedGroups, PerFrameGroups})
+        ForEachItem(attributes, 0x5200, groups, [&](const TDicomAttributes &functions) {
+            ForEachItem(functions, 0x0028, sequence, visit);
+        });
+}
+
+constexpr std::pair<std::uint16_t, std::uint16_t> SpacingTags[] = {
+    {0x0028, 0x0030}, {0x0018, 0x1164}, {0x6911, 0x1020}};
+
 // The element, unless it lacks one of the two sizes.
 const TDicomAttribute *SpacingIn(const TDicomAttributes *list, std::uint16_t group, std::uint16_t element)
 {
@@ -64,13 +77,32 @@ TDicomAttribute *FindFrameFunction(const TDicomAttributes &attributes, std::uint
 
 const TDicomAttribute *FindPixelSpacing(const TDicomAttributes &attributes)
 {
-    static constexpr std::pair<std::uint16_t, std::uint16_t> tags[] = {
-        {0x0028, 0x0030}, {0x0018, 0x1164}, {0x6911, 0x1020}};
-    for (const auto &[group, element] : tags)
+    for (const auto &[group, element] : SpacingTags)
         if (const TDicomAttribute *spacing = SpacingIn(&attributes, group, element))
             return spacing;
     const TDicomAttribute *shared = SpacingOfFrames(attributes, SharedGroups);
     return shared ? shared : SpacingOfFrames(attributes, PerFrameGroups);
+}
+
+void SetPixelSpacing(TDicomAttributes &attributes, double height, double width)
+{
+    const auto write = [=](TDicomAttributes &target) {
+        TDicomAttribute &spacing = target.Add(0x0028, 0x0030);
+        spacing.SetAsFloat(0, height);
+        spacing.SetAsFloat(1, width);
+    };
+    write(attributes);
+    attributes.AddVariant(0x0028, 0x0A02, "FIDUCIAL");
+    ForEachFunction(attributes, PixelMeasures, write);
+}
+
+void RemovePixelSpacing(TDicomAttributes &attributes)
+{
+    for (const auto &[group, element] : SpacingTags)
+        attributes.Remove(group, element);
+    attributes.Remove(0x0028, 0x0A02);
+    ForEachFunction(attributes, PixelMeasures,
+                    [](TDicomAttributes &function) { function.Remove(0x0028, 0x0030); });
 }
 
 void KeepFunctionsOfFrame(TDicomAttributes &attributes, int frame)
@@ -108,4 +140,19 @@ TStoredWindow ReadWindowToShow(const TDicomAttributes &attributes)
     if (const int width = attributes.getInteger(0x2809, 0x2001))
         window.Width = width;
     return window;
+}
+
+void SetWindowToShow(TDicomAttributes &attributes, TStoredWindow window)
+{
+    const auto write = [window](TDicomAttributes &target) {
+        target.AddVariant(0x0028, 0x1050, window.Center);
+        target.AddVariant(0x0028, 0x1051, window.Width);
+    };
+    write(attributes);
+    ForEachFunction(attributes, FrameVOILUT, write);
+    // A look-up table brings a window, which goes before the others.
+    if (attributes.GetItem(0x2809, 0x2001) || attributes.GetItem(0x0028, 0x3010)) {
+        attributes.AddVariant(0x2809, 0x2000, window.Center);
+        attributes.AddVariant(0x2809, 0x2001, window.Width);
+    }
 }

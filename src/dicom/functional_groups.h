@@ -16,6 +16,9 @@ TDicomAttribute *FindFrameFunction(const TDicomAttributes &attributes, std::uint
 // The height and width of a pixel in millimetres, from the first element that has both; null
 // when none has, or when the frames differ.
 const TDicomAttribute *FindPixelSpacing(const TDicomAttributes &attributes);
+// Of all frames, as measured with an object of known size.
+void SetPixelSpacing(TDicomAttributes &attributes, double height, double width);
+void RemovePixelSpacing(TDicomAttributes &attributes);
 
 // Leaves the functions of one frame, counted from 0, as those of the first.
 void KeepFunctionsOfFrame(TDicomAttributes &attributes, int frame);
@@ -31,7 +34,9 @@ TRescale ReadRescale(const TDicomAttributes &attributes);
 // The window that the device chose, in modality values; a width of 0 when it chose none.
 struct TStoredWindow {
     int Center = 0, Width = 0;
+    bool operator==(const TStoredWindow &) const = default;
 };
 TStoredWindow ReadStoredWindow(const TDicomAttributes &attributes); // of the first frame, likewise
 // The one that a user has saved in this system's own elements goes before it.
 TStoredWindow ReadWindowToShow(const TDicomAttributes &attributes);
+void SetWindowToShow(TDicomAttributes &attributes, TStoredWindow window); // of all frames

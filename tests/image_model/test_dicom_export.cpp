@@ -222,3 +222,58 @@ TEST_F(DicomExport, ValuesKeepTheirSignAndRange)
     EXPECT_EQ(copy.GetPixels(0, 0), 200 - 1024);
     EXPECT_EQ(film->KinoCurrentFrame(), 0);
 }
+
+TEST_F(DicomExport, OthersSeeAndMeasureWhatTheUserDoes)
+{
+    const struct {
+        const char *Name;
+        bool IsEnhanced;
+        int Width;
+        double Scale; // 0: none
+        std::set<QString> Windows, Spacings;
+    } cases[] = {
+        {"left alone", false, 350, 0.5, {"350.5\\1500"}, {"0.5\\0.5"}},
+        {"changed", false, 90, 0.2, {"90\\1500"}, {"0.2\\0.2"}},
+        {"not to be measured in", false, 350, 0, {"350.5\\1500"}, {}},
+        {"frames left alone", true, 350, 0.5, {"350.5\\1500", "700"}, {"0.5\\0.5"}},
+        {"frames changed", true, 90, 0.2, {"90", "90\\1500"}, {"0.2\\0.2"}},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.Name);
+        const std::vector<std::uint8_t> frame(4, 7);
+        const auto dicom = one.IsEnhanced ? TMadeDicom{2, 2, 8}(frame, frame) : TMadeDicom{2, 2, 8}(frame);
+        const auto describe = [](TDicomAttributes &window, TDicomAttributes &spacing) {
+            window.AddVariant(0x0028, 0x1050, "40");
+            window.AddVariant(0x0028, 0x1051, "350.5");
+            window.Add(0x0028, 0x1051).SetAsString(1, "1500");
+            for (const int i : {0, 1})
+                spacing.Add(0x0028, 0x0030).SetAsString(i, "0.5");
+        };
+        if (one.IsEnhanced) {
+            TDicomAttributes &first = dicom->Attributes().Add(0x5200, 0x9230).AddItem();
+            TDicomAttributes &second = dicom->Attributes().Add(0x5200, 0x9230).AddItem();
+            TDicomAttributes &shared = dicom->Attributes().Add(0x5200, 0x9229).AddItem();
+            describe(first.Add(0x0028, 0x9132).AddItem(), shared.Add(0x0028, 0x9110).AddItem());
+            second.Add(0x0028, 0x9132).AddItem().AddVariant(0x0028, 0x1051, "700");
+        } else {
+            describe(dicom->Attributes(), dicom->Attributes());
+        }
+        TIsobr image;
+        image.LoadDicomImage(*dicom);
+        image.SetWindowWidth(one.Width);
+        image.SetScaleX(one.Scale);
+        if (one.Scale != 0)
+            image.SetScaleY(one.Scale);
+        image.SaveToFileDicom(File("a.dcm"));
+        const auto values = [this](const char *element) {
+            std::set<QString> found;
+            for (const QByteArray &line :
+                 RunProgram("dcmdump", {"-q", "+L", "+P", element, File("a.dcm")}).split('\n'))
+                if (line.contains('['))
+                    found.insert(QString(line).section('[', 1).section(']', 0, 0));
+            return found;
+        };
+        EXPECT_EQ(values("0028,1051"), one.Windows);
+        EXPECT_EQ(values("0028,0030"), one.Spacings);
+    }
+}

@@ -2,6 +2,7 @@
 
 #include "database/dicom_text.h"
 #include "dicom/dataset.h"
+#include "dicom/functional_groups.h"
 #include "dicom/pixel_data.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr.h"
@@ -25,6 +26,28 @@
 namespace {
 
 constexpr const char *SecondaryCapture = "1.2.840.10008.5.1.4.1.1.7";
+
+// Others sort by numbers, too, and some devices leave them out.
+void AddNumber(TDicomAttributes &attributes, std::uint16_t element, int number)
+{
+    TDicomAttribute &item = attributes.Add(0x0020, element);
+    if (item.GetCount() == 0 && number > 0)
+        item.SetAsInteger(0, number);
+}
+
+// Whoever gets the image measures as the user does, who may have calibrated it.
+void SetScales(TDicomDataset &object, double scaleX, double scaleY)
+{
+    const auto isNear = [](double a, double b) { return std::abs(a - b) <= 1e-6 * b; };
+    double knownX = 0, knownY = 0;
+    object.GetScaleXY(knownX, knownY);
+    if (isNear(knownX, scaleX) && isNear(knownY, scaleY))
+        return;
+    if (scaleX == 1 && scaleY == 1)
+        RemovePixelSpacing(object.Attributes());
+    else
+        SetPixelSpacing(object.Attributes(), scaleY, scaleX);
+}
 
 void SetIfPresent(TDicomAttributes &attributes, std::uint16_t group, std::uint16_t element, int value)
 {
@@ -171,12 +194,17 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
         object->Attributes().Assign(FDicomDataSet->Attributes());
     }
     TDicomAttributes &attributes = object->Attributes();
+    AddNumber(attributes, 0x0011, FIsobrDataID.NumberSerii);
+    AddNumber(attributes, 0x0013, FIsobrDataID.NumberIsobr);
     if (!Empty()) {
         const TIsobrData data = DataWithoutSum();
-        SetIfPresent(attributes, 0x0028, 0x1050, data.WCenter);
-        SetIfPresent(attributes, 0x0028, 0x1051, data.WWidth);
-        SetIfPresent(attributes, 0x2809, 0x2000, data.WCenter); // which go before those when read
-        SetIfPresent(attributes, 0x2809, 0x2001, data.WWidth);
+        const TStoredWindow window{data.WCenter, data.WWidth};
+        const bool isGrey = BitCount() == 8 || IsGrey16();
+        // A device's own can have fractions, and differ from frame to frame.
+        if (window.Width > 0 && (isGrey || attributes.GetItem(0x0028, 0x1051))
+            && (window != SourceWindow() || ReadWindowToShow(attributes).Width == 0))
+            SetWindowToShow(attributes, window);
+        SetScales(*object, FScaleX, FScaleY);
         AddDicomFrames(*object);
         if (const std::string &uid = ChangedPixelsUID(); !uid.empty())
             attributes.AddVariant(0x0008, 0x0018, uid);
@@ -303,8 +331,7 @@ std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()
         attributes.AddVariant(0x0028, 0x0106, data.Pmin);
         attributes.AddVariant(0x0028, 0x0107, data.Pmax);
     }
-    TDicomAttribute &spacing = attributes.Add(0x0028, 0x0030);
-    spacing.SetAsFloat(0, FScaleY);
-    spacing.SetAsFloat(1, FScaleX);
+    if (Calibrated()) // nobody shall measure millimetres in a photo
+        SetPixelSpacing(attributes, FScaleY, FScaleX);
     return dataset;
 }

@@ -99,6 +99,12 @@ void ReadGeometry(const TDicomAttributes &attributes, TDicomHeaderData &header)
     header.SliceThickness = attributes.GetFloat(0x0018, 0x0050);
 }
 
+// That goes before the one of a look-up table, too.
+bool HasUserWindow(const TDicomAttributes &attributes)
+{
+    return attributes.getInteger(0x2809, 0x2001) != 0;
+}
+
 // Empty for a table that tells nothing apart.
 TLUTData LevelsOf(const std::vector<std::uint16_t> &values)
 {
@@ -135,6 +141,11 @@ void TIsobr::FillHeaderDataFromDicom()
     FDicomHeaderData.EchoTime = attributes.GetFloat(0x0018, 0x0081);
 
     ApplyVoiLutFromDicom(FIsobrData.WWidth, FIsobrData.WCenter);
+    if (HasUserWindow(attributes)) {
+        const TStoredWindow window = ReadWindowToShow(attributes);
+        FIsobrData.WCenter = window.Center;
+        FIsobrData.WWidth = window.Width;
+    }
     if (FIsobrData.WWidth == 0)
         SetWindowOfRange(FIsobrData.Pmin, FIsobrData.Pmax);
 
@@ -173,7 +184,8 @@ TStoredWindow TIsobr::SourceWindow() const
     const std::scoped_lock lock(FLock);
     if (!FDicomDataSet)
         return {FIsobrData.WCenter, FIsobrData.WWidth};
-    if (const TVoiLut table = ReadVoiLut(); !LevelsOf(table.Values).empty())
+    if (const TVoiLut table = ReadVoiLut();
+        !LevelsOf(table.Values).empty() && !HasUserWindow(FDicomDataSet->Attributes()))
         return {table.First + table.Entries / 2, table.Entries};
     if (const TStoredWindow window = ReadWindowToShow(FDicomDataSet->Attributes()); window.Width != 0)
         return window;
