@@ -1,6 +1,7 @@
 #include "image_model/image/isobr_list.h"
 
 #include "archive/local_images.h"
+#include "dicom/dataset.h"
 #include "image_model/image/mammography.h"
 #include "platform/binary_search.h"
 
@@ -148,9 +149,22 @@ void TIsobrList::RenumberIsobr(const IIsobr &item, int numberSerii, int numberIs
     id.NumberSerii = numberSerii;
     id.NumberIsobr = numberIsobr;
     image->SetDataID(id);
-    image->UpdateDicomSeriesNumbers();
+    UpdateHeaderNumbers(image);
     FileIsobr(image, id.MGIndex, id.NumberPhase);
     image->SetModified(true);
+}
+
+void TIsobrList::UpdateHeaderNumbers(const IIsobr &item) const
+{
+    item->UpdateDicomSeriesNumbers();
+    TDicomDataset *const header = item->DicomDataset();
+    const TSeriesKey series = KeyOf(item).Series;
+    const std::vector<IIsobr> images = Images();
+    const auto other = std::ranges::find_if(images, [&](const IIsobr &image) {
+        return image != item && image->DicomDataset() && KeyOf(image).Series.Compare(series) == 0;
+    });
+    if (header && other != images.end())
+        header->SetSeriesUID((*other)->DicomDataset()->SeriesUID());
 }
 
 int TIsobrList::FileIsobr(const IIsobr &item, int mgIndex, int numberPhase)

@@ -43,6 +43,9 @@ public:
     int AddNewIsobr(const IIsobr &item, bool mgImagesProcess, int numberPhase);
     // It moves to its new place, with other series if need be.
     void RenumberIsobr(const IIsobr &item, int numberSerii, int numberIsobr);
+    // The header follows the numbers. Under the UID of the series that shows the image: elsewhere
+    // it would fall apart.
+    void UpdateHeaderNumbers(const IIsobr &item) const;
     void AddIsobrList(const TIsobrItemList &list);
     void AddNewSeries(); // images made from now on belong to the next series
     IProtocolItem FindAddProtocol(const TImagesProtocolData2 &data, int serialNumber);

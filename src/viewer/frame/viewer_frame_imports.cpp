@@ -87,7 +87,7 @@ void TframeAnalisIsobr::AddNewImage(const IIsobr &image, TDateTime dateTime)
     id.DateTime = dateTime;
     image->SetDataID(id);
     SetNewImageNumbers(*image);
-    image->UpdateDicomSeriesNumbers(); // before its record is written
+    FIsobrList.UpdateHeaderNumbers(image); // before its record is written
     ImportIsobr(image);
     ImageListChanged();
 }
