@@ -105,6 +105,7 @@ IIsobr ReadStoredImage(const TImageData &stored, const IProtocolItem &study, con
         return ReadArchiveFile(fileName, kinoFileName, data.Kino);
     });
     SetStoredData(*image, study, data);
+    image->SetImageProperties(data.ImageProps);
     return image;
 }
 

@@ -19,8 +19,8 @@ public:
     virtual QString GetRISDatabaseNameByID(int databaseID) = 0;
 };
 
-// One image as its volume has it, without what users changed later. The file is used on the way;
-// the film's own stays for as long as the image.
+// One image as users have left it. The file is used on the way; the film's own stays for as long
+// as the image.
 std::shared_ptr<TIsobr> ReadStoredImage(const TImageData &stored, const std::shared_ptr<TProtocolItem> &study,
                                         const QString &fileName, const QString &kinoFileName);
 

@@ -1,0 +1,326 @@
+#include "viewer/exchange_window.h"
+
+#include "archive/databases/database_ris.h"
+#include "archive/local_images.h"
+#include "database/client_dataset.h"
+#include "dicom/dataset.h"
+#include "foundation/controls/grid/db_grid.h"
+#include "image_model/image/isobr_list.h"
+#include "network/store_scp.h"
+#include "support/disc_writer.h"
+#include "support/image_databases.h"
+#include "support/programs.h"
+#include "support/test_host.h"
+#include "viewer/exchange/disc_export.h"
+#include "viewer/exchange/image_export.h"
+#include "viewer/exchange/queues/send_queue_window.h"
+
+#include <QDirIterator>
+
+#include <map>
+
+namespace {
+
+// A study of a host's patient with all that can get lost on the way.
+class StudyRoads : public ExchangeWindow {
+protected:
+    StudyRoads()
+    {
+        Host = std::make_shared<TTestHost>(
+            QString("insert into KART values (5, 'Щукина', 'Анна', '', '1950-01-02', 'ж', '');"
+                    "insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, DATEISSL, TIMEISSL)"
+                    " values (1, 5, 7, '2020-01-05', '12:00');"
+                    "insert into DISK_IMG values ('1', '%1', 1, 1, null);"
+                    "insert into ARM_CONFIG values ('%2', 'ImageDatabaseProp', '%3');")
+                .arg(Volume.FileName(), ImageModuleSection, Properties.FileName()));
+        Module.emplace(Host);
+        SetLocalDBImagesRoot(LocalCopy.path());
+    }
+    ~StudyRoads() override
+    {
+        delete Window;
+        SetLocalDBImagesRoot({});
+    }
+
+    struct TFile {
+        const char *Name, *Modality, *SOPClass, *Series, *Description;
+        std::vector<std::pair<std::uint32_t, const char *>> Elements;
+        bool HasLookupTable = false;
+    };
+    template <class T>
+    QString Write(const TFile &file, const TMadeDicom &picture,
+                  const std::vector<std::vector<T>> &frames) const
+    {
+        const auto object = picture.OfFrames(frames);
+        TDicomAttributes &data = object->Attributes();
+        const auto set = [&data](std::uint32_t tag, std::string_view value) {
+            TDicomAttribute &item =
+                data.Add(static_cast<std::uint16_t>(tag >> 16), static_cast<std::uint16_t>(tag));
+            for (int i = 0; const QByteArray &part : QByteArray(value.data(), std::ssize(value)).split('\\'))
+                item.SetAsString(i++, part.toStdString());
+        };
+        set(0x00080005, "ISO_IR 192");
+        set(0x00080016, file.SOPClass);
+        set(0x00080018, std::string("1.2.3.7.") + file.Name);
+        set(0x00080060, file.Modality);
+        data.Add(0x0008, 0x0020).SetAsDatetime(0, EncodeDate(2020, 1, 5));
+        data.Add(0x0008, 0x0030).SetAsDatetime(0, 0.5);
+        set(0x0008103E, file.Description);
+        set(0x00100010, "Щукина^Анна");
+        set(0x00100020, "5");
+        data.Add(0x0010, 0x0030).SetAsDatetime(0, EncodeDate(1950, 1, 2));
+        set(0x00100040, "F");
+        set(0x0020000D, "1.2.3.7");
+        set(0x00200010, "7");
+        set(0x0020000E, std::string("1.2.3.8.") + file.Series);
+        for (const auto &[tag, value] : file.Elements)
+            set(tag, value);
+        if (file.HasLookupTable) {
+            TDicomAttributes &table = data.Add(0x0028, 0x3010).AddItem();
+            for (int i = 0; const int value : {200, 50, 16})
+                table.Add(0x0028, 0x3002).SetAsInteger(i++, value);
+            for (int i = 0; i < 200; ++i)
+                table.Add(0x0028, 0x3006).SetAsInteger(i, i * i);
+        }
+        const QString name = Files.filePath(file.Name);
+        object->SaveToFile(name);
+        return name;
+    }
+
+    QStringList MakeStudyFiles() const
+    {
+        constexpr const char *ct = "1.2.840.10008.5.1.4.1.1.2", *cr = "1.2.840.10008.5.1.4.1.1.1",
+                             *us = "1.2.840.10008.5.1.4.1.1.3.1", *nm = "1.2.840.10008.5.1.4.1.1.20";
+        const TMadeDicom grey{16, 8, 16}, colour{16, 8, 8, 3, "RGB"}, film{16, 8, 8};
+        std::vector<std::int16_t> slice(128);
+        std::iota(slice.begin(), slice.end(), std::int16_t{100});
+        std::vector<std::uint8_t> dark(128, 20), bright(128, 220), red(384, 0);
+        for (std::size_t i = 0; i < red.size(); i += 3)
+            red[i] = 255;
+        QStringList files;
+        // Without a window, and with one; the slices of both have the same numbers.
+        for (const char *number : {"3", "1", "2"}) {
+            files +=
+                Write<std::int16_t>({(std::string("1") + number).c_str(),
+                                     "CT",
+                                     ct,
+                                     "2",
+                                     "Грудь",
+                                     {{0x00200011, "2"}, {0x00200013, number}, {0x00280030, "0.7\\0.7"}}},
+                                    grey, {slice});
+            files += Write<std::int16_t>({(std::string("2") + number).c_str(),
+                                          "CT",
+                                          ct,
+                                          "3",
+                                          "Лёгкие",
+                                          {{0x00200011, "3"},
+                                           {0x00200013, number},
+                                           {0x00280030, "0.5\\0.8"},
+                                           {0x00281050, "40.5\\-600"},
+                                           {0x00281051, "350\\1500"}}},
+                                         grey, {slice});
+        }
+        files += Write<std::int16_t>(
+            {"31",
+             "CR",
+             cr,
+             "4",
+             "",
+             {{0x00200011, "4"}, {0x00200013, "1"}, {0x00181114, "1.25"}, {0x00181164, "0.2\\0.2"}}},
+            grey, {slice});
+        files += Write<std::int16_t>({"32", "CR", cr, "9", "Без номеров", {}}, grey, {slice});
+        files += Write<std::int16_t>(
+            {"33", "CR", cr, "5", "", {{0x00200011, "5"}, {0x00200013, "1"}, {0x00280030, "0.2\\0.2"}}, true},
+            grey, {slice});
+        files += Write<std::uint8_t>(
+            {"41",
+             "US",
+             us,
+             "6",
+             "Сердце",
+             {{0x00200011, "6"}, {0x00200013, "1"}, {0x00181063, "66.7"}, {0x00280006, "0"}}},
+            colour, {red, std::vector<std::uint8_t>(384, 9), red});
+        files += Write<std::uint8_t>(
+            {"51", "NM", nm, "7", "", {{0x00200011, "7"}, {0x00200013, "1"}, {0x00181065, "0\\100\\100"}}},
+            film, {dark, bright, dark});
+        return files;
+    }
+
+    // What must be the same everywhere, a line for each image.
+    QStringList Study() const
+    {
+        std::map<int, int> inSeries;
+        QStringList lines;
+        for (const IIsobr &image : Frame().Images().Images()) {
+            const TImagesProtocolData2 &study = image->Protocol()->ProtocolData();
+            const auto header = image->CopyHeader(); // made pictures have none of their own
+            const TIsobrDataID id = image->DataID();
+            lines += QString("%1 %2 %3, series %4 '%5' %6: %7. image %8 %9")
+                         .arg(study.PatientName)
+                         .arg(study.PatientDateOfBirth)
+                         .arg(study.PatientSex)
+                         .arg(id.NumberSerii)
+                         .arg(image->DicomHeaderData().SeriesDescript, header->SeriesUID().c_str())
+                         .arg(++inSeries[image->SeriesID()])
+                         .arg(id.NumberIsobr)
+                         .arg(header->ImageUID().c_str())
+                     + QString(", %1 frames %2/s, %3 x %4 mm, window %5 %6")
+                           .arg(image->IsKino() ? image->KinoFrameCount() : 1)
+                           .arg(image->IsKino() ? image->KinoFrameRate() : 0, 0, 'f', 2)
+                           .arg(image->ScaleX(), 0, 'f', 4)
+                           .arg(image->ScaleY(), 0, 'f', 4)
+                           .arg(image->WindowWidth())
+                           .arg(image->WindowCenter());
+        }
+        lines.sort(); // pictures made here leave as a study of their own
+        return lines;
+    }
+
+    void OpenHosts(TAnalisIsobrMode mode)
+    {
+        delete Window;
+        qputenv(kProgramFolderVariable, Package.path().toUtf8());
+        Window = new TfrmAnalisIsobr(*Module, mode, {{-1, 5, 7, ptDiagnost}}, ptDiagnost);
+        Window->resize(900, 700);
+        Window->show();
+        WaitForImages();
+    }
+    void Save() const
+    {
+        QAction &save = Frame().Actions()[actSave];
+        save.trigger();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return save.isEnabled(); }, 60000));
+        for (const IIsobr &image : Frame().Images().Images())
+            ASSERT_TRUE(image->IsSavedBD() && !image->Modified());
+    }
+    // Into a viewer that knows nothing of the host.
+    void OpenFiles(const QString &folder)
+    {
+        QStringList files;
+        QDirIterator all(folder, QDir::Files, QDirIterator::Subdirectories);
+        while (all.hasNext())
+            files += all.next();
+        delete Window;
+        OpenEmpty();
+        Frame().ImportMenu().ImportFiles(files);
+    }
+
+    const QTemporaryDir LocalCopy;
+    const TTestDatabase Volume{VolumeTables(1)}, Properties{ImagePropertiesTables};
+    std::shared_ptr<TTestHost> Host;
+    std::optional<TdtmAnalisIMG> Module;
+};
+
+} // namespace
+
+TEST_F(StudyRoads, AStudyComesBackAsItLeft)
+{
+    OpenHosts(raRedakt);
+    Frame().ImportMenu().ImportFiles(MakeStudyFiles());
+    TIsobrList &list = Frame().Images();
+    const auto find = [&list](const char *uid) {
+        const std::vector<IIsobr> images = list.Images();
+        return *std::ranges::find(images, QString("1.2.3.7.") + uid, &TIsobr::SOPInstanceUID);
+    };
+    list.RenumberIsobr(find("11"), 2, 9); // the first becomes the last
+    TIsobrItemList frames;
+    frames.Add(find("21"));
+    frames.Add(find("22"));
+    const auto film = std::make_shared<TIsobr>();
+    film->CreateImageKinoFromImageList(frames);
+    film->SetProtocol(find("21")->Protocol());
+    Frame().AddNewImage(film, EncodeDate(2020, 1, 6));
+    Save();
+    for (const auto &[uid, width, center] :
+         {std::tuple{"12", 90, 150}, {"22", 60, 130}, {"33", 70, 120}, {"51", 100, 90}}) {
+        find(uid)->SetWindowWidth(width);
+        find(uid)->SetWindowCenter(center);
+    }
+    find("31")->SetScaleX(0.11);
+    find("31")->SetScaleY(0.12);
+    find("23")->SetScaleX(0); // not to be measured in
+    Save();
+    const QStringList before = Study();
+    ASSERT_EQ(before.size(), 12);
+
+    QStringList studies;
+    for (const IIsobr &image : list.Images())
+        studies += QString::fromStdString(image->CopyHeader()->StudyUID());
+    studies.removeDuplicates();
+
+    const TDiscWriter writer;
+    const QTemporaryDir hostsCopy, files, directory, foreignDirectory, archive, retrieved;
+    const struct {
+        const char *Name;
+        std::function<void()> Travel;
+    } roads[] = {
+        {"the local copy", [&] { OpenHosts(raSmotr); }},
+        {"the host's databases",
+         [&] {
+             SetLocalDBImagesRoot(hostsCopy.path());
+             OpenHosts(raSmotr);
+         }},
+        {"files",
+         [&] {
+             Frame().ImagesPanel().SelectAllImages(true);
+             ExportImages(Panel(), files.filePath("x.dcm"));
+             OpenFiles(files.path());
+         }},
+        {"a DICOMDIR",
+         [&] {
+             SaveImagesDICOMDIR(Panel(), directory.path());
+             delete Window;
+             OpenEmpty();
+             Frame().ImportMenu().ImportFiles({directory.filePath("DICOMDIR")});
+         }},
+        {"a DICOMDIR of another program",
+         [&] {
+             const QString name = directory.filePath("DICOMDIR");
+             QFile::remove(name);
+             RunProgram("dcmmkdir", {"+r", "-Nrc", "+id", directory.path(), "+D", name});
+             delete Window;
+             OpenEmpty();
+             Frame().ImportMenu().ImportFiles({name});
+         }},
+        {"a disc",
+         [&] {
+             SaveImagesToCD(Panel(), Module->LexemIMG(), {});
+             ASSERT_TRUE(writer.Burns());
+             delete Window;
+             qputenv(kProgramFolderVariable, writer.Disc().toUtf8());
+             OpenEmpty();
+         }},
+        {"an archive",
+         [&] {
+             const TPeerProgram server("dcmqrscp", [&](int port) {
+                 QFile file(archive.filePath("dcmqrscp.cfg"));
+                 file.open(QIODevice::WriteOnly);
+                 file.write(QString("NetworkTCPPort = %1\nMaxPDUSize = 16384\nMaxAssociations = 16\n"
+                                    "HostTable BEGIN\nHostTable END\nVendorTable BEGIN\nVendorTable END\n"
+                                    "AETable BEGIN\nARCHIVE %2 RW (200, 1024mb) ANY\nAETable END\n")
+                                .arg(QString::number(port), archive.path())
+                                .toUtf8());
+                 return QStringList{"-c", file.fileName()};
+             });
+             TfrmSendDICOMServerControl queue(*Module, TfrmSendDICOMServerControl::DICOM);
+             queue.ADDInDICOMSendQueue({"Архив", "127.0.0.1", "ARCHIVE", server.Port()},
+                                       TProtocolListForSendDicom{{"Щукина", 5, 7, ptDiagnost}});
+             const TkivClientDataSet &rows = *queue.findChild<ThxDBGrid *>()->DataSet();
+             ASSERT_TRUE(
+                 QTest::qWaitFor([&] { return rows.FieldByName("Status").AsString() == "передано"; }, 30000));
+             RunProgram("getscu",
+                        {"-S", "-aec", "ARCHIVE", "-od", retrieved.path(), "-k", "0008,0052=STUDY", "-k",
+                         "0020,000D=" + studies.join('\\'), "localhost", QString::number(server.Port())});
+             OpenFiles(retrieved.path());
+         }},
+    };
+    for (const auto &[name, travel] : roads) {
+        SCOPED_TRACE(name);
+        OpenHosts(raSmotr);
+        travel();
+        const QStringList after = Study();
+        for (int i = 0; i < std::max(before.size(), after.size()); ++i)
+            EXPECT_TRUE(before.value(i) == after.value(i)) << before.value(i).toStdString() << '\n'
+                                                           << after.value(i).toStdString();
+    }
+}
