@@ -142,16 +142,17 @@ TStoredWindow ReadWindowToShow(const TDicomAttributes &attributes)
     return window;
 }
 
-void SetWindowToShow(TDicomAttributes &attributes, TStoredWindow window)
+void SetWindowToShow(TDicomAttributes &attributes, TStoredWindow window, bool isGrey)
 {
     const auto write = [window](TDicomAttributes &target) {
         target.AddVariant(0x0028, 0x1050, window.Center);
         target.AddVariant(0x0028, 0x1051, window.Width);
     };
-    write(attributes);
+    if (isGrey || attributes.GetItem(0x0028, 0x1051))
+        write(attributes);
     ForEachFunction(attributes, FrameVOILUT, write);
     // A look-up table brings a window, which goes before the others.
-    if (attributes.GetItem(0x2809, 0x2001) || attributes.GetItem(0x0028, 0x3010)) {
+    if (!isGrey || attributes.GetItem(0x2809, 0x2001) || attributes.GetItem(0x0028, 0x3010)) {
         attributes.AddVariant(0x2809, 0x2000, window.Center);
         attributes.AddVariant(0x2809, 0x2001, window.Width);
     }

@@ -39,4 +39,5 @@ struct TStoredWindow {
 TStoredWindow ReadStoredWindow(const TDicomAttributes &attributes); // of the first frame, likewise
 // The one that a user has saved in this system's own elements goes before it.
 TStoredWindow ReadWindowToShow(const TDicomAttributes &attributes);
-void SetWindowToShow(TDicomAttributes &attributes, TStoredWindow window); // of all frames
+// Of all frames. Other programs know no window of colour pictures.
+void SetWindowToShow(TDicomAttributes &attributes, TStoredWindow window, bool isGrey);

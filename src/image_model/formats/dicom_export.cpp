@@ -201,9 +201,9 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
         const TStoredWindow window{data.WCenter, data.WWidth};
         const bool isGrey = BitCount() == 8 || IsGrey16();
         // A device's own can have fractions, and differ from frame to frame.
-        if (window.Width > 0 && (isGrey || attributes.GetItem(0x0028, 0x1051))
-            && (window != SourceWindow() || ReadWindowToShow(attributes).Width == 0))
-            SetWindowToShow(attributes, window);
+        if (window.Width > 0
+            && (window != SourceWindow() || (isGrey && ReadWindowToShow(attributes).Width == 0)))
+            SetWindowToShow(attributes, window, isGrey);
         SetScales(*object, FScaleX, FScaleY);
         AddDicomFrames(*object);
         if (const std::string &uid = ChangedPixelsUID(); !uid.empty())
