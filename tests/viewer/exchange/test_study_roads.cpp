@@ -232,7 +232,7 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     Frame().AddNewImage(film, EncodeDate(2020, 1, 6));
     Save();
     for (const auto &[uid, width, center] :
-         {std::tuple{"12", 90, 150}, {"22", 60, 130}, {"33", 70, 120}, {"51", 100, 90}}) {
+         {std::tuple{"12", 90, 150}, {"22", 60, 130}, {"33", 70, 120}, {"41", 200, 90}, {"51", 100, 90}}) {
         find(uid)->SetWindowWidth(width);
         find(uid)->SetWindowCenter(center);
     }
