@@ -164,13 +164,14 @@ protected:
                          .arg(++inSeries[image->SeriesID()])
                          .arg(id.NumberIsobr)
                          .arg(header->ImageUID().c_str())
-                     + QString(", %1 frames %2/s, %3 x %4 mm, window %5 %6")
+                     + QString(", %1 frames of %7 rows %2/s, %3 x %4 mm, window %5 %6")
                            .arg(image->IsKino() ? image->KinoFrameCount() : 1)
                            .arg(image->IsKino() ? image->KinoFrameRate() : 0, 0, 'f', 2)
                            .arg(image->ScaleX(), 0, 'f', 4)
                            .arg(image->ScaleY(), 0, 'f', 4)
                            .arg(image->WindowWidth())
-                           .arg(image->WindowCenter());
+                           .arg(image->WindowCenter())
+                           .arg(image->Height());
         }
         lines.sort(); // pictures made here leave as a study of their own
         return lines;
@@ -236,6 +237,7 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
         find(uid)->SetWindowWidth(width);
         find(uid)->SetWindowCenter(center);
     }
+    find("13")->Rotate90(rtmRight);
     find("31")->SetScaleX(0.11);
     find("31")->SetScaleY(0.12);
     find("23")->SetScaleX(0); // not to be measured in
