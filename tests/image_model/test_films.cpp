@@ -123,6 +123,40 @@ TEST_F(Films, StayInTheLocalDatabaseOfTheirStudy)
     EXPECT_EQ(PixelsOf(*film), frame);
 }
 
+TEST_F(Films, AloneMoveAndDeleteTheirFile)
+{
+    for (const bool isAVI : {false, true}) {
+        SCOPED_TRACE(isAVI);
+        IIsobr film = Film(3);
+        if (isAVI)
+            film->LoadFromFile(TestFilm());
+        const auto frames = [](TIsobr &image) {
+            std::vector<std::vector<std::uint8_t>> all;
+            image.ForEachKinoFrame([&](TByteSpan bits) { all.emplace_back(bits.begin(), bits.end()); });
+            return all;
+        };
+        const auto own = frames(*film);
+        EXPECT_EQ(own.size(), isAVI ? 12 : 3);
+        const QString name = film->KinoFileName(), moved = Name("moved");
+        {
+            const IIsobr copy = film->CloneIsobr();
+            EXPECT_EQ(frames(*copy), own);
+            copy->MoveKinoFile(moved);
+        }
+        EXPECT_TRUE(QFile::exists(name));
+
+        int count = 0; // it may move while somebody reads it
+        film->ForEachKinoFrame([&](TByteSpan bits) {
+            film->MoveKinoFile(moved);
+            EXPECT_TRUE(std::ranges::equal(bits, own[static_cast<std::size_t>(count++)]));
+        });
+        EXPECT_EQ(frames(*film), own);
+        EXPECT_FALSE(QFile::exists(name));
+        EXPECT_NE(ErrorOf([&] { film->ForEachKinoFrame([&](TByteSpan) { film->FreeIsobr(); }); }), "");
+        EXPECT_FALSE(QFile::exists(moved));
+    }
+}
+
 TEST_F(Films, AreReadByOthersAsAviFiles)
 {
     const IIsobr film = Film(5);

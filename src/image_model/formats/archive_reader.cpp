@@ -162,7 +162,7 @@ void TIsobr::TArchiveReader::ReadJpeg()
 
 void TIsobr::TArchiveReader::ReadFrames(TArchiveKinoPack pack)
 {
-    FImage.CreateKinoFile(FKinoFileName);
+    TFileStream &film = FImage.CreateKinoFile(FKinoFileName);
     std::size_t count = 0;
     if (pack == akpJpeg) {
         for (; count < static_cast<std::size_t>(std::max(FImage.FKinoFrameCount, 0)); ++count) {
@@ -174,22 +174,22 @@ void TIsobr::TArchiveReader::ReadFrames(TArchiveKinoPack pack)
             if (frame.Width != FImage.Width() || frame.Height != FImage.Height()
                 || frame.BitCount != FImage.BitCount())
                 RaiseDamagedImage();
-            FImage.FKinoArhiveStream->Write(frame.Bits.Data(), frame.Bits.Size());
+            film.Write(frame.Bits.Data(), frame.Bits.Size());
         }
     } else if (pack == akpZlib) {
         TZlibUnpacker unpacker(FStream);
-        count = UnpackFrames(unpacker, FImage.IsGrey16());
+        count = UnpackFrames(unpacker, FImage.IsGrey16(), film);
     } else if (pack == akpLZW) {
         TLZWUnpacker unpacker(FStream);
-        count = UnpackFrames(unpacker, false);
+        count = UnpackFrames(unpacker, false, film);
     } else {
         TRawUnpacker unpacker(FStream);
-        count = UnpackFrames(unpacker, false);
+        count = UnpackFrames(unpacker, false, film);
     }
     if (count == 0)
         RaiseDamagedImage();
     FImage.FKinoFrameCount = static_cast<int>(count);
-    FImage.FKinoArhiveStream->Flush();
+    film.Flush();
     FImage.MoveImageFrameFromKino(0);
 }
 
@@ -207,7 +207,7 @@ void TIsobr::TArchiveReader::TakeKinoDepth(int bitCount)
 }
 
 // Only whole frames count.
-std::size_t TIsobr::TArchiveReader::UnpackFrames(TUnpacker &unpacker, bool inPlanes)
+std::size_t TIsobr::TArchiveReader::UnpackFrames(TUnpacker &unpacker, bool inPlanes, TFileStream &film)
 {
     TByteBuffer frame(FImage.FDIB.Bits.Size()), packed(inPlanes ? frame.Size() : 0);
     std::uint8_t *target = inPlanes ? packed.Data() : frame.Data();
@@ -216,7 +216,7 @@ std::size_t TIsobr::TArchiveReader::UnpackFrames(TUnpacker &unpacker, bool inPla
            && unpacker.Read(target, frame.Size()) == frame.Size()) {
         if (inPlanes)
             JoinBytePlanes(packed.Span(), frame.Data());
-        FImage.FKinoArhiveStream->Write(frame.Data(), frame.Size());
+        film.Write(frame.Data(), frame.Size());
         ++count;
     }
     unpacker.CheckEnd();
@@ -225,13 +225,12 @@ std::size_t TIsobr::TArchiveReader::UnpackFrames(TUnpacker &unpacker, bool inPla
 
 void TIsobr::TArchiveReader::ReadAVI()
 {
-    FImage.CreateKinoFile(FKinoFileName);
-    CopyRest(FStream, *FImage.FKinoArhiveStream);
-    FImage.FKinoArhiveStream->Flush();
+    TFileStream &film = FImage.CreateKinoFile(FKinoFileName);
+    CopyRest(FStream, film);
+    film.Flush();
     auto video = std::make_unique<ThxPlayVideo>();
-    video->RenderFile(FImage.FKinoFileName);
-    const QString fileName = FImage.FKinoFileName;
-    FImage.TakeKinoAVI(fileName, std::move(video));
+    video->RenderFile(film.FileName());
+    FImage.TakeKinoAVI(FImage.KinoFileName(), std::move(video));
 }
 
 void TIsobr::TArchiveReader::ReadScales()

@@ -28,7 +28,7 @@ private:
     void ReadJpeg();
     void ReadFrames(TArchiveKinoPack pack);
     void TakeKinoDepth(int bitCount);
-    std::size_t UnpackFrames(TUnpacker &unpacker, bool inPlanes);
+    std::size_t UnpackFrames(TUnpacker &unpacker, bool inPlanes, TFileStream &film);
     void ReadAVI();
 
     void ReadScales();

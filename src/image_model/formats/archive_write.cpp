@@ -79,14 +79,14 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const std::string &hea
                             + RoomForHead);
     const bool inColor = FDIB.BitCount > 16;
     TArchiveHeader header{.Word = CurrentWord, .ImageSize = static_cast<std::int32_t>(SizeIsobr())};
-    header.PackKind = FIsKinoAVI ? apkAVI : FIsKino ? apkKino : inColor ? apkJpeg : apkZlib;
+    header.PackKind = IsKinoAVI() ? apkAVI : FIsKino ? apkKino : inColor ? apkJpeg : apkZlib;
     if (header.PackKind == apkKino)
         header.KinoPack = FDIB.BitCount == 24 ? akpJpeg : akpZlib;
     WriteValue<TArchiveHeader>(stream, header);
     stream.Write(head.data(), head.size());
 
     if (header.PackKind == apkAVI) {
-        TFileStream film(FKinoFileName, TFileMode::OpenRead);
+        TFileStream film(FKinoFile.FileName(), TFileMode::OpenRead);
         CopyRest(film, stream);
     } else if (header.PackKind == apkJpeg) {
         const QByteArray file = EncodeJpegPixels(BitsPtr(), Width(), Height(), BitCount());

@@ -39,20 +39,19 @@ void TIsobr::ReadDeviceFrames(TByteStream &stream, int count, double rate, std::
         RaiseDamagedImage();
     constexpr std::size_t behindLast = 1; // the last of an odd number of packed pixels looks there
     TByteBuffer frame = TByteBuffer::Zeroed(static_cast<std::size_t>(frameSize) + behindLast);
-    if (count > 1) {
-        CreateKinoFile();
+    TFileStream *const film = count > 1 ? &CreateKinoFile() : nullptr;
+    if (film)
         FKinoFrameRate = std::isfinite(rate) && rate > 0 ? rate : 0;
-    }
     do {
         stream.ReadExactly(frame.Data(), static_cast<std::size_t>(frameSize));
         take(frame.Span());
-        if (count > 1)
-            FKinoArhiveStream->Write(FDIB.Bits.Data(), FDIB.Bits.Size());
+        if (film)
+            film->Write(FDIB.Bits.Data(), FDIB.Bits.Size());
         ++FKinoFrameCount;
     } while (FKinoFrameCount < count && stream.BytesLeft() >= frameSize);
     CalculateMinMax();
-    if (count > 1) {
-        FKinoArhiveStream->Flush();
+    if (film) {
+        film->Flush();
         MoveImageFrameFromKino(0);
     }
 }

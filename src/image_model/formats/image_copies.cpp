@@ -24,8 +24,7 @@ IIsobr TIsobr::CloneIsobr()
         copy->FIsKino = FIsKino.load();
         copy->FSummaKadrKino = FSummaKadrKino.load();
         copy->FFilmData = FFilmData;
-        copy->FIsKinoAVI = FIsKinoAVI.load();
-        copy->FKinoFileName = FKinoFileName;
+        copy->FKinoFile.Borrow(FKinoFile);
         copy->FKinoFrameCount = FKinoFrameCount;
         copy->FKinoFrameRate = FKinoFrameRate;
         copy->FNumberMinFrame = FNumberMinFrame;

@@ -77,7 +77,7 @@ void TIsobr::WriteLocalRecord(TByteStream &stream, const std::string &properties
     WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));
     stream.Write(FLut.data(), FLut.size());
     FIsobrDBID.SaveToStream(stream);
-    WriteValue<TKinoKind>(stream, FIsKinoAVI ? kkAVIFile : FIsKino ? kkFrameFile : kkStill);
+    WriteValue<TKinoKind>(stream, IsKinoAVI() ? kkAVIFile : FIsKino ? kkFrameFile : kkStill);
     if (FIsKino)
         WriteKinoFields(stream);
 }
@@ -134,10 +134,5 @@ void TIsobr::ReadLocalRecord(TByteStream &stream, const QString &kinoFileName)
     if (!FIsKino)
         return;
     ReadKinoFields(stream);
-    if (kind == kkAVIFile) {
-        AttachKinoAVIFile(kinoFileName);
-        return;
-    }
-    FKinoArhiveStream = std::make_unique<TFileStream>(kinoFileName, TFileMode::OpenReadWrite);
-    FKinoFileName = kinoFileName;
+    AssignKinoFile(kinoFileName, kind == kkAVIFile);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "dicom/film_times.h"
+#include "image_model/film/kino_file.h"
 #include "image_model/geometry/pixel_buffer.h"
 #include "image_model/image/image_types.h"
 #include "image_model/image/pixel_store.h"
@@ -228,7 +229,7 @@ public:
     void ShowKinoSum(TByteBuffer bits);
     bool KinoLoaded() const { return FKinoLoaded; }
     QString KinoFileName() const;
-    bool IsKinoAVI() const { return FIsKinoAVI; } // its frames stay in an AVI file
+    bool IsKinoAVI() const { return FKinoFile.IsAVI(); } // its frames stay in an AVI file
     void MoveImageFrameFromKino(int frame);
     // The pixels of all frames, or of some, as BitsPtr has them; the shown one stays.
     void ForEachKinoFrame(const std::function<void(TByteSpan)> &use, int first = 0, int last = INT_MAX);
@@ -453,11 +454,9 @@ private:
     void ReplaceBits(TByteBuffer bits);
     void ReloadPixels();
     void DropPixels();
-    void CreateKinoFile(const QString &fileName = {}); // without a name a temporary one
-    void AttachKinoAVIFile(const QString &fileName);
+    TFileStream &CreateKinoFile(const QString &fileName = {});
     void TakeKinoAVI(const QString &fileName, std::unique_ptr<ThxPlayVideo> video);
-    ThxPlayVideo &KinoVideo();
-    void ReadKinoAVIFrame(int frame);
+    void OpenKinoFile();
     void WriteKinoAVI(TByteStream &stream);
     void FreeKinoFile();
 
@@ -552,11 +551,7 @@ private:
     TRGBPalette FPaletteCustom;
 
     std::atomic<bool> FIsKino = false, FSummaKadrKino = false, FKinoLoaded = false;
-    QString FKinoFileName;
-    std::unique_ptr<TFileStream> FKinoArhiveStream; // frames one after another, as they lie in memory
-    std::atomic<bool> FIsKinoAVI = false;
-    bool FOwnsKinoAVI = false;                // copies don't
-    std::unique_ptr<ThxPlayVideo> FhxAVIFile; // opened when a frame is needed
+    TKinoFile FKinoFile;
     int FKinoCurrentFrame = 0, FNumberMinFrame = 0, FKinoFrameCount = 0;
     double FKinoFrameRate = 0;
     TIsobrData FFilmData; // while a sum is shown: the range and the window of the film

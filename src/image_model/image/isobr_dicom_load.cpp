@@ -167,8 +167,7 @@ void TIsobr::ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames
     FKinoFrameCount = frames.GetFrameCount();
     const bool isFilm = FKinoFrameCount > 1 && !onlyFirstFrame;
     const std::optional<TValueRange> padding = ReadPadding(source, PixelFormat() == hpf16bitS);
-    if (isFilm)
-        CreateKinoFile();
+    TFileStream *const film = isFilm ? &CreateKinoFile() : nullptr;
     for (int i = 0, count = isFilm ? FKinoFrameCount : 1; i < count; ++i) {
         TellWorkDone(static_cast<double>(i) / count);
         if (!frames.DecompressData(i))
@@ -183,11 +182,11 @@ void TIsobr::ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames
             FIsobrData.Pmin = wasEmpty ? range.Min : std::min(FIsobrData.Pmin, range.Min);
             FIsobrData.Pmax = wasEmpty ? range.Max : std::max(FIsobrData.Pmax, range.Max);
         }
-        if (isFilm)
-            FKinoArhiveStream->Write(BitsPtr(), FDIB.Bits.Size());
+        if (film)
+            film->Write(BitsPtr(), FDIB.Bits.Size());
     }
-    if (!isFilm)
+    if (!film)
         return;
-    FKinoArhiveStream->Flush();
+    film->Flush();
     MoveImageFrameFromKino(0);
 }

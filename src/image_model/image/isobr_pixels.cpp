@@ -91,7 +91,7 @@ void TIsobr::SetBits(TByteBuffer bits)
 
 void TIsobr::ReloadPixels()
 {
-    const bool fromFilm = FKinoArhiveStream || FIsKinoAVI;
+    const bool fromFilm = FKinoFile.CanShowFrames();
     if (!fromFilm && !FCurrPixels.Store)
         return;
     TByteBuffer bits = SpareBlock.Take(static_cast<std::size_t>(SizeIsobr()));

@@ -117,7 +117,7 @@ void TIsobr::RestorePrimaryImageData()
         return;
     TIsobr stored;
     stored.SetIsSavedBD(true); // keeps the cine file, which both have open
-    stored.LoadFromLocalDBStream(FLocalDBFile, FLocalDBPosition, FKinoFileName);
+    stored.LoadFromLocalDBStream(FLocalDBFile, FLocalDBPosition, FKinoFile.FileName());
     if (FRefCountChache > 0)
         stored.AddImgRef();
     {

@@ -1,27 +1,17 @@
 #include "image_model/image/isobr.h"
 
 #include "dicom/dataset.h"
+#include "image_model/formats/unpacker.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr_list.h"
 #include "imaging/film/play_video.h"
 #include "platform/files/byte_stream.h"
-#include "platform/files/temp_folder.h"
 #include "platform/rounding.h"
-#include "platform/system_error.h"
 #include "platform/work_steps.h"
 
-#include <QFile>
-
 #include <algorithm>
-#include <stdexcept>
 
 namespace {
-
-QString MakeTempKinoFileName(const char *extension)
-{
-    static std::atomic<int> number = 0;
-    return TempFolder() + "/" + QString::number(++number) + extension;
-}
 
 // What a stored grey value stands for.
 struct TGreyUnits {
@@ -75,24 +65,20 @@ TByteBuffer PixelsInUnits(TIsobr &image, const TGreyUnits &units)
 QString TIsobr::KinoFileName() const
 {
     const std::scoped_lock lock(FLock);
-    return FKinoFileName;
+    return FKinoFile.FileName();
 }
 
 void TIsobr::MoveImageFrameFromKino(int frame)
 {
     const std::scoped_lock lock(FLock);
     FKinoCurrentFrame = frame;
-    if (FIsKinoAVI && !FDIB.Bits.Empty() && frame >= 0)
-        ReadKinoAVIFrame(frame);
+    if (FKinoFile.CanShowFrames() && !FDIB.Bits.Empty() && frame >= 0) {
+        OpenKinoFile();
+        FKinoFile.ShowFrame(frame, FDIB.Bits, FBitsLock);
+        PixelsChanged();
+    }
     FIsobrData = DataWithoutSum();
     FSummaKadrKino = false;
-    if (!FKinoArhiveStream || FDIB.Bits.Empty() || frame < 0)
-        return;
-    const std::unique_lock bitsLock(FBitsLock);
-    FKinoArhiveStream->SetPosition(frame * SizeIsobr());
-    const std::size_t read = FKinoArhiveStream->Read(FDIB.Bits.Data(), FDIB.Bits.Size());
-    std::ranges::fill(FDIB.Bits.Span().subspan(read), std::uint8_t{0}); // not the frame before
-    PixelsChanged();
 }
 
 void TIsobr::ShowKinoSum(TByteBuffer bits)
@@ -133,45 +119,40 @@ TFrameTimes TIsobr::KinoFrameTimes() const
 void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use, int first, int last)
 {
     std::unique_lock lock(FLock);
+    OpenKinoFile();
     last = std::min(last, FKinoFrameCount - 1);
-    std::unique_ptr<TFileStream> own; // copies know the file, but have not opened it
-    if (!FIsKinoAVI && !FKinoArhiveStream)
-        own = std::make_unique<TFileStream>(FKinoFileName, TFileMode::OpenRead);
-    TByteBuffer frame(FIsKinoAVI ? 0 : static_cast<std::size_t>(SizeIsobr()));
+    TByteBuffer frame(static_cast<std::size_t>(SizeIsobr()));
     for (int i = first; i <= last; ++i) {
         TellWorkDone(static_cast<double>(i - first) / (last - first + 1));
-        if (FIsKinoAVI) {
-            frame = KinoVideo().ReadFrame(i);
-        } else {
-            TFileStream &file = own ? *own : *FKinoArhiveStream;
-            file.SetPosition(i * SizeIsobr());
-            file.ReadExactly(frame.Data(), frame.Size());
-        }
+        FKinoFile.ReadFrame(i, frame);
         lock.unlock(); // views may show the film meanwhile
         use(frame.Span());
         lock.lock();
     }
 }
 
-void TIsobr::CreateKinoFile(const QString &fileName)
+TFileStream &TIsobr::CreateKinoFile(const QString &fileName)
 {
-    FKinoFileName = fileName.isEmpty() ? MakeTempKinoFileName(".raw") : fileName;
-    FKinoArhiveStream = std::make_unique<TFileStream>(FKinoFileName, TFileMode::Create);
+    TFileStream &file = FKinoFile.Create(fileName);
     FIsKino = true;
     FNumberMinFrame = 0;
+    return file;
 }
 
-// Copies of a cine image know its file but have not opened it: it is not theirs to delete.
+// An AVI file knows best how many frames it has.
+void TIsobr::OpenKinoFile()
+{
+    const ThxPlayVideo *video = FKinoFile.Open();
+    if (!video)
+        return;
+    if (video->Width() != Width() || video->Height() != Height() || BitCount() != 24)
+        RaiseDamagedImage();
+    FKinoFrameCount = video->FrameCount();
+}
+
 void TIsobr::FreeKinoFile()
 {
-    FhxAVIFile.reset();
-    if (FKinoArhiveStream || FOwnsKinoAVI) {
-        FKinoArhiveStream.reset();
-        if (!FIsSavedBD && !FIsSavedLocalDBOnly)
-            QFile::remove(FKinoFileName);
-    }
-    FKinoFileName.clear();
-    FIsKinoAVI = FOwnsKinoAVI = false;
+    FKinoFile.Free(FIsSavedBD || FIsSavedLocalDBOnly);
     FKinoCurrentFrame = FNumberMinFrame = FKinoFrameCount = 0;
     FKinoFrameRate = 0;
 }
@@ -201,19 +182,19 @@ void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
     FIsobrData.Pmax = first.FIsobrData.Pmax;
     FIsobrData.Pmin = first.FIsobrData.Pmin;
 
-    CreateKinoFile();
+    TFileStream &file = CreateKinoFile();
     FKinoFrameRate = 12;
     for (const IIsobr &image : frames) {
         const TImgRef reference(*image);
         if (!image->BitsPtr())
             continue;
         if (IsGrey16() && UnitsOf(*image) != units)
-            FKinoArhiveStream->Write(PixelsInUnits(*image, units).Data(), FDIB.Bits.Size());
+            file.Write(PixelsInUnits(*image, units).Data(), FDIB.Bits.Size());
         else
-            FKinoArhiveStream->Write(image->BitsPtr(), FDIB.Bits.Size());
+            file.Write(image->BitsPtr(), FDIB.Bits.Size());
         ++FKinoFrameCount;
     }
-    FKinoArhiveStream->Flush();
+    file.Flush();
     MoveImageFrameFromKino(0);
     if (units != UnitsOf(first)) {
         const TValueRange range = PixelRange({BitsPtr(), PixelFormat(), Width(), Height()});
@@ -225,18 +206,5 @@ void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
 void TIsobr::MoveKinoFile(const QString &fileName)
 {
     const std::scoped_lock lock(FLock);
-    if ((!FKinoArhiveStream && !FOwnsKinoAVI) || fileName == FKinoFileName)
-        return;
-    FhxAVIFile.reset();
-    if (FKinoArhiveStream)
-        FKinoArhiveStream->Flush();
-    QFile::remove(fileName);
-    QFile file(FKinoFileName); // copies across volumes
-    if (!file.rename(fileName))
-        throw std::runtime_error(QString("Не удалось переместить кадры в файл \"%1\". %2")
-                                     .arg(fileName, SystemErrorForPeople(file.errorString()))
-                                     .toStdString());
-    if (FKinoArhiveStream)
-        FKinoArhiveStream = std::make_unique<TFileStream>(fileName, TFileMode::OpenReadWrite);
-    FKinoFileName = fileName;
+    FKinoFile.Move(fileName);
 }

@@ -1,7 +1,6 @@
 #include "image_model/image/isobr.h"
 
-#include "image_model/formats/avi_writer.h"
-#include "image_model/formats/unpacker.h"
+#include "image_model/film/avi_writer.h"
 #include "imaging/film/play_video.h"
 #include "platform/errors.h"
 #include "platform/files/byte_stream.h"
@@ -33,44 +32,15 @@ void CopyKinoFile(const QString &source, const QString &target)
 
 } // namespace
 
-// The header of the image is known; the file is opened when a frame is needed.
-void TIsobr::AttachKinoAVIFile(const QString &fileName)
-{
-    FKinoArhiveStream.reset();
-    FhxAVIFile.reset();
-    FKinoFileName = fileName;
-    FIsKino = FIsKinoAVI = FOwnsKinoAVI = true;
-}
-
 void TIsobr::AssignKinoFile(const QString &fileName, bool isKinoAVI)
 {
     const std::scoped_lock lock(FLock);
     if (isKinoAVI) {
-        AttachKinoAVIFile(fileName);
-        return;
+        FKinoFile.TakeAVI(fileName, nullptr);
+        FIsKino = true;
+    } else {
+        FKinoFile.TakeFrames(fileName);
     }
-    FKinoArhiveStream = std::make_unique<TFileStream>(fileName, TFileMode::OpenRead);
-    FKinoFileName = fileName;
-}
-
-ThxPlayVideo &TIsobr::KinoVideo()
-{
-    if (!FhxAVIFile) {
-        auto video = std::make_unique<ThxPlayVideo>();
-        video->RenderFile(FKinoFileName);
-        if (video->Width() != Width() || video->Height() != Height() || BitCount() != 24)
-            RaiseDamagedImage();
-        FKinoFrameCount = video->FrameCount();
-        FhxAVIFile = std::move(video);
-    }
-    return *FhxAVIFile;
-}
-
-void TIsobr::ReadKinoAVIFrame(int frame)
-{
-    ThxPlayVideo &video = KinoVideo();
-    ReplaceBits(frame < video.FrameCount() ? video.ReadFrame(frame) : TByteBuffer::Zeroed(FDIB.Bits.Size()));
-    PixelsChanged();
 }
 
 // The file knows best how large its frames are.
@@ -78,11 +48,10 @@ void TIsobr::TakeKinoAVI(const QString &fileName, std::unique_ptr<ThxPlayVideo> 
 {
     if (!CreateIsobrBuffer(video->Width(), video->Height(), 24))
         throw std::runtime_error("Недопустимый размер изображения.");
-    AttachKinoAVIFile(fileName);
-    FKinoFrameCount = video->FrameCount();
     if (FKinoFrameRate <= 0)
         FKinoFrameRate = video->FrameRate();
-    FhxAVIFile = std::move(video);
+    FKinoFile.TakeAVI(fileName, std::move(video));
+    FIsKino = true;
     MoveImageFrameFromKino(0);
 }
 
@@ -115,7 +84,7 @@ void TIsobr::SaveToFileAVI(const QString &fileName)
 {
     if (!FIsKino)
         return;
-    if (FIsKinoAVI) {
+    if (IsKinoAVI()) {
         CopyKinoFile(KinoFileName(), fileName);
         return;
     }

@@ -1,4 +1,4 @@
-#include "image_model/formats/avi_writer.h"
+#include "image_model/film/avi_writer.h"
 
 #include "image_model/formats/bitmap_header.h"
 #include "image_model/geometry/pixel_buffer.h"

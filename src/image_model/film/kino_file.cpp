@@ -1,0 +1,126 @@
+#include "image_model/film/kino_file.h"
+
+#include "imaging/film/play_video.h"
+#include "platform/files/byte_stream.h"
+#include "platform/files/temp_folder.h"
+#include "platform/system_error.h"
+
+#include <QFile>
+
+#include <algorithm>
+#include <mutex>
+#include <stdexcept>
+#include <utility>
+
+namespace {
+
+QString MakeTempKinoFileName()
+{
+    static std::atomic<int> number = 0;
+    return TempFolder() + "/" + QString::number(++number) + ".raw";
+}
+
+} // namespace
+
+TKinoFile::TKinoFile() = default;
+TKinoFile::~TKinoFile() = default;
+
+TFileStream &TKinoFile::Create(const QString &fileName)
+{
+    const QString name = fileName.isEmpty() ? MakeTempKinoFileName() : fileName;
+    Own(name, std::make_unique<TFileStream>(name, TFileMode::Create), nullptr);
+    return *FFrames;
+}
+
+void TKinoFile::TakeFrames(const QString &fileName)
+{
+    Own(fileName, std::make_unique<TFileStream>(fileName, TFileMode::OpenRead), nullptr);
+}
+
+void TKinoFile::TakeAVI(const QString &fileName, std::unique_ptr<ThxPlayVideo> video)
+{
+    Own(fileName, nullptr, std::move(video));
+}
+
+void TKinoFile::Own(const QString &fileName, std::unique_ptr<TFileStream> frames,
+                    std::unique_ptr<ThxPlayVideo> video)
+{
+    FFileName = fileName;
+    FFrames = std::move(frames);
+    FVideo = std::move(video);
+    FIsAVI = !FFrames;
+    FIsOwn = true;
+}
+
+void TKinoFile::Borrow(const TKinoFile &source)
+{
+    FFileName = source.FFileName;
+    FIsAVI = source.FIsAVI.load();
+}
+
+void TKinoFile::Move(const QString &fileName)
+{
+    if (!FIsOwn || fileName == FFileName)
+        return;
+    FVideo.reset();
+    if (FFrames)
+        FFrames->Flush();
+    QFile::remove(fileName);
+    QFile file(FFileName); // copies across volumes
+    if (!file.rename(fileName))
+        throw std::runtime_error(QString("Не удалось переместить кадры в файл \"%1\". %2")
+                                     .arg(fileName, SystemErrorForPeople(file.errorString()))
+                                     .toStdString());
+    if (FFrames)
+        FFrames = std::make_unique<TFileStream>(fileName, TFileMode::OpenRead);
+    FFileName = fileName;
+}
+
+void TKinoFile::Free(bool isStored)
+{
+    FVideo.reset();
+    FFrames.reset();
+    if (FIsOwn && !isStored)
+        QFile::remove(FFileName);
+    FFileName.clear();
+    FIsAVI = FIsOwn = false;
+}
+
+const ThxPlayVideo *TKinoFile::Open()
+{
+    if (FIsAVI && !FVideo) {
+        auto video = std::make_unique<ThxPlayVideo>();
+        video->RenderFile(FFileName);
+        FVideo = std::move(video);
+    } else if (!FIsAVI && !FFrames) {
+        FFrames = std::make_unique<TFileStream>(FFileName, TFileMode::OpenRead);
+    }
+    return FVideo.get();
+}
+
+void TKinoFile::ReadFrame(int frame, TByteBuffer &bits)
+{
+    Open(); // it may have been moved since the frame before
+    if (FVideo) {
+        bits = FVideo->ReadFrame(frame);
+        return;
+    }
+    FFrames->SetPosition(frame * static_cast<std::int64_t>(bits.Size()));
+    FFrames->ReadExactly(bits.Data(), bits.Size());
+}
+
+void TKinoFile::ShowFrame(int frame, TByteBuffer &bits, std::shared_mutex &bitsLock)
+{
+    Open();
+    if (FVideo) {
+        TByteBuffer decoded =
+            frame < FVideo->FrameCount() ? FVideo->ReadFrame(frame) : TByteBuffer::Zeroed(bits.Size());
+        const std::unique_lock lock(bitsLock);
+        std::swap(bits, decoded);
+        return;
+    }
+    const std::unique_lock lock(bitsLock);
+    FFrames->SetPosition(frame * static_cast<std::int64_t>(bits.Size()));
+    const std::size_t read = FFrames->Read(bits.Data(), bits.Size());
+    std::ranges::fill(bits.Span().subspan(read), std::uint8_t{0}); // not the frame before
+}
