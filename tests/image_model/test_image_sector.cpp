@@ -29,6 +29,12 @@ TEST_F(ImageSector, ShowsARectangleWithItsGraphics)
     EXPECT_EQ(sector.GetPixels(0, 3), -1024); // beyond the bottom
     EXPECT_EQ(sector.GetOverlayRect().Left, -6);
     EXPECT_EQ(sector.GetOverlayRect().Top, -1);
+    const std::string uid = sector.CopyHeader()->ImageUID();
+    ThxImageSector again(image);
+    ASSERT_TRUE(again.CopySector({0, 0, 3, 4}));
+    EXPECT_NE(again.CopyHeader()->ImageUID(), uid);
+    ASSERT_TRUE(again.CopySector({6, 1, 9, 5}));
+    EXPECT_EQ(again.CopyHeader()->ImageUID(), uid);
     EXPECT_FALSE(sector.CopySector({6, 1, 6, 5}));
     EXPECT_EQ(sector.Height(), 4);
 }

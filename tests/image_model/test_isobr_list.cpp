@@ -1,4 +1,5 @@
 #include "image_model/image/isobr_list.h"
+#include "platform/files/data_stream.h"
 #include "support/study_images.h"
 
 #include <algorithm>
@@ -93,6 +94,31 @@ TEST_F(IsobrList, RefusesWhatIsNoPicture)
     stray->CreateIsobrBuffer(8, 8, 8);
     EXPECT_THROW(List.AddNewIsobr(stray, false, 0), std::runtime_error);
     EXPECT_EQ(List.Count() + List.ProtocolCount() + List.SeriesList().Count(), 0);
+}
+
+// As it is stored then, it is another object: others still refer to the original.
+TEST_F(IsobrList, ScoutIsFoundThatWasTurnedBeforeItWasSaved)
+{
+    const IProtocolItem study = MakeStudy(1);
+    const auto slice = MakeSlice(1);
+    slice->Attributes().Add(0x0008, 0x1140).AddItem().AddVariant(0x0008, 0x1155, "1.2.3.50");
+    const IIsobr image = MakeImage(study, *slice), turned = MakeImage(study, *MakeSlice(50));
+    turned->Rotate90(rtmRight);
+    TStringStreamKIV record;
+    turned->SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    const auto scout = std::make_shared<TIsobr>();
+    scout->LoadFromStreamArc(record);
+    scout->SetProtocol(study);
+    scout->SetDataID(Numbered(9, 1));
+    ASSERT_NE(scout->SOPInstanceUID(), "1.2.3.50");
+    List.AddNewIsobr(image, false, 0);
+    List.AddNewIsobr(scout, false, 0);
+    EXPECT_EQ(List.FindIsobrForInstanceUID(image), scout);
+
+    const IIsobr original = MakeImage(study, *MakeSlice(50), Numbered(9, 2));
+    List.AddNewIsobr(original, false, 0);
+    EXPECT_EQ(List.FindIsobrForInstanceUID(image), original);
 }
 
 // Each package counts its studies from 0.

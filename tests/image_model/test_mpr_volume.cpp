@@ -228,6 +228,12 @@ TEST_F(MPRVolume, GivesEachCopyAnIdentityOfItsOwn)
     EXPECT_EQ(first->SeriesUID(), "1.2.3.9");
     EXPECT_EQ(first->DicomHeaderData().RefSOPInstanceUID, volume->RefImageVolume()->SOPInstanceUID());
     EXPECT_EQ(PixelsOf(*first), PixelsOf(*picture));
+
+    const std::string uid = picture->CopyHeader()->ImageUID();
+    ASSERT_TRUE(picture->CreateSlice({{}, {0, 1, 0, 0, 0, 1}, 30.5, 20, 1, 1}, 5));
+    EXPECT_NE(picture->CopyHeader()->ImageUID(), uid) << "of the same number in another direction";
+    ASSERT_TRUE(picture->CreateSlice(plane, 5));
+    EXPECT_EQ(picture->CopyHeader()->ImageUID(), uid);
 }
 
 TEST_F(MPRVolume, KeepsMeasurementsAtTheirPlane)

@@ -73,6 +73,7 @@ ThxImageMPR::ThxImageMPR(TMPRtype type, int width, int height, std::shared_ptr<T
     HeaderOf(*this) = model.DicomHeaderData();
     WriteHeader(type);
     ThxImageMPR::RestorePrimaryImageData();
+    NameFollowingPixels(); // planes of other directions have the same numbers
     SetModified(false);
 }
 
@@ -161,7 +162,7 @@ void ThxImageMPR::WritePlace(const ThxPlane3D &plane, int number)
 
     TDicomHeaderData &header = HeaderOf(*this);
     const TIsobr &model = *FVolume->RefImageVolume();
-    const std::string uid = JoinUID(model.SOPInstanceUID().toStdString(), number);
+    const std::string uid = JoinUID(model.OriginalUID().toStdString(), number);
     header.SOPInstanceUID = QString::fromStdString(uid);
     header.NumberImage = number;
     header.SliceThickness = FVolume->SliceThickness();

@@ -15,9 +15,11 @@ ThxImageSector::ThxImageSector(const IIsobr &baseImage) : FBaseImage(baseImage)
     MakeLike(*FBaseImage, *this, 1, 1);
     HeaderOf(*this) = FBaseImage->DicomHeaderData();
     SetSeries(nullptr); // which would count it as one more image
+    NameFollowingPixels();
     if (!DicomDataset())
         return;
-    const std::string uid = NewUID(); // an archive would take it for the whole image
+    // An archive would take it for the whole image.
+    const std::string uid = UIDOfText(FBaseImage->OriginalUID().toStdString() + " sector");
     HeaderOf(*this).SOPInstanceUID = QString::fromStdString(uid);
     DicomDataset()->Attributes().AddVariant(0x0008, 0x0018, uid);
 }

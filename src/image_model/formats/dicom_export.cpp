@@ -206,8 +206,7 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
             SetWindowToShow(attributes, window, isGrey);
         SetScales(*object, FScaleX, FScaleY);
         AddDicomFrames(*object);
-        if (const std::string &uid = ChangedPixelsUID(); !uid.empty())
-            attributes.AddVariant(0x0008, 0x0018, uid);
+        NamePixels(attributes);
     }
     if (PatientAnonymization)
         HidePatientName(attributes);

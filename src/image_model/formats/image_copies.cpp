@@ -65,8 +65,8 @@ void TIsobr::TakeDescription(TIsobr &source)
     measurements.LoadTools(stream);
     measurements.MoveToImage();
     FExportedPixels = FPixelChanges;
-    if (const std::string uid = source.ChangedPixelsUID(); !uid.empty())
-        SetInstanceUID(uid);
+    if (const TObjectIdentity &object = source.ChangedObject(); !object.UID.empty())
+        SetIdentity(object);
     FModified = false;
 }
 

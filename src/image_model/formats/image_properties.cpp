@@ -178,8 +178,8 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     FIsobrDataID.Marker = marker;
     if (header) { // brings a window, a table and scales of its own
         // Which object it is say the pixels: in packages they are the changed ones.
-        if (const std::string uid = FDicomDataSet ? FDicomDataSet->ImageUID() : std::string(); !uid.empty())
-            header->Attributes().AddVariant(0x0008, 0x0018, uid);
+        if (FDicomDataSet && !FDicomDataSet->ImageUID().empty())
+            WriteIdentity(header->Attributes(), ReadIdentity(FDicomDataSet->Attributes()));
         TakeDicomDataset(std::move(header));
         FDICOMHeaderChanged = true;
     }

@@ -1,9 +1,16 @@
+#include "image_model/formats/object_identity.h"
+
 #include "dicom/dataset.h"
 #include "dicom/new_uid.h"
+#include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr.h"
 #include "image_model/image/study_item.h"
+#include "platform/text/byte_text.h"
+#include "platform/text/code_page.h"
 
 #include <QCryptographicHash>
+
+#include <algorithm>
 
 // Under which UID an image leaves. To every archive other pixels are another object: under the
 // old UID it would drop them or replace the original. The same pixels always get the same UID,
@@ -11,46 +18,92 @@
 
 namespace {
 
+// Of the samples as files hold them: 32 bits a pixel come back as 24.
 std::string DigestOfPixels(TIsobr &image)
 {
+    const int bitCount = image.BitCount();
+    const TByteSpan bits(image.BitsPtr(), image.BitsPtr() ? static_cast<std::size_t>(image.SizeIsobr()) : 0);
+    const TByteBuffer frame = bits.empty() || bitCount < 8
+                                  ? TByteBuffer::CopyOf(bits)
+                                  : MakeDicomFrame(bits, image.Width(), image.Height(), bitCount);
     QCryptographicHash hash(QCryptographicHash::Sha1);
-    for (const int size : {image.Width(), image.Height(), image.BitCount()})
+    for (const int size : {image.Width(), image.Height(), std::min(bitCount, 24)})
         hash.addData(QByteArray::number(size) + ' ');
-    const qsizetype length = (qsizetype{image.Width()} * image.BitCount() + 7) / 8;
-    for (int y = 0; image.BitsPtr() && y < image.Height(); ++y) // the padding can be anything
-        hash.addData({reinterpret_cast<const char *>(image.BitsPtr()) + std::ptrdiff_t{y} * image.WidthByte(),
-                      length});
+    hash.addData({reinterpret_cast<const char *>(frame.Data()), static_cast<qsizetype>(frame.Size())});
     return hash.result().toHex().toStdString();
+}
+
+std::string Value(const TDicomAttribute &element, int index)
+{
+    return std::string(TrimControlChars(element.GetAsString(index)));
 }
 
 } // namespace
 
-const std::string &TIsobr::ChangedPixelsUID()
+// Who makes another object of a data set gives it a UID, and knows nothing of what is remembered
+// here: that counts only beside the UID it was written for.
+TObjectIdentity ReadIdentity(const TDicomAttributes &attributes)
+{
+    const std::string uid(TrimControlChars(attributes.GetString(0x0008, 0x0018)));
+    const TDicomAttribute *original = attributes.GetItem(0x2813, 0x2001);
+    if (!original || Value(*original, 0) != uid || Value(*original, 1).empty())
+        return {uid, uid, {}};
+    return {uid, Value(*original, 1), Value(*original, 2)};
+}
+
+void WriteIdentity(TDicomAttributes &attributes, const TObjectIdentity &object)
+{
+    attributes.AddVariant(0x0008, 0x0018, object.UID);
+    attributes.Remove(0x2813, 0x2001);
+    if (object.UID == object.OriginalUID)
+        return;
+    TDicomAttribute &original = attributes.Add(0x2813, 0x2001);
+    for (int i = 0; const std::string &value : {object.UID, object.OriginalUID, object.OriginalPixels})
+        original.SetAsString(i++, value);
+}
+
+const TObjectIdentity &TIsobr::ChangedObject()
 {
     const std::scoped_lock lock(FLock);
     if (!FExportedPixels)
         FExportedPixels = FPixelChanges;
     if (Empty() || FIsKino || *FExportedPixels == FPixelChanges)
-        return FChangedPixelsUID;
+        return FChangedObject;
     const TImgRef reference(*this);
     FExportedPixels = FPixelChanges;
     TDicomAttributes made;
     if (!FDicomDataSet)
         SetMadeUIDs(made);
-    const std::string own = (FDicomDataSet ? FDicomDataSet->Attributes() : made).GetString(0x0008, 0x0018);
-    const std::string digest = DigestOfPixels(*this);
-    std::string origin = own, originDigest;
-    if (FLocalDBFile) { // as it was opened, or saved last: by now the pixels can be those again
+    const TObjectIdentity own = ReadIdentity(FDicomDataSet ? FDicomDataSet->Attributes() : made);
+    TObjectIdentity object = own;
+    if (object.OriginalPixels.empty() && FLocalDBFile) { // as it was opened, or saved last
         TIsobr stored;
         stored.LoadFromLocalDBStream(FLocalDBFile, FLocalDBPosition, {});
-        const TImgRef storedPixels(stored);
-        originDigest = DigestOfPixels(stored);
         if (stored.FDicomDataSet)
-            origin = stored.FDicomDataSet->ImageUID();
+            object = ReadIdentity(stored.FDicomDataSet->Attributes());
+        const TImgRef storedPixels(stored);
+        if (object.UID == object.OriginalUID)
+            object.OriginalPixels = DigestOfPixels(stored);
     }
-    const std::string uid = digest == originDigest ? origin : UIDOfText(origin + ' ' + digest);
-    FChangedPixelsUID = uid == own ? std::string() : uid;
-    return FChangedPixelsUID;
+    const std::string digest = DigestOfPixels(*this);
+    object.UID =
+        digest == object.OriginalPixels ? object.OriginalUID : UIDOfText(object.OriginalUID + ' ' + digest);
+    FChangedObject = object.UID == own.UID ? TObjectIdentity() : object;
+    return FChangedObject;
+}
+
+void TIsobr::NamePixels(TDicomAttributes &attributes)
+{
+    if (const TObjectIdentity &object = ChangedObject(); !object.UID.empty())
+        WriteIdentity(attributes, object);
+}
+
+QString TIsobr::OriginalUID() const
+{
+    const std::scoped_lock lock(FLock);
+    const std::string uid =
+        FDicomDataSet ? ReadIdentity(FDicomDataSet->Attributes()).OriginalUID : std::string();
+    return uid.empty() ? SOPInstanceUID() : FromAnsi(uid);
 }
 
 // Numbers name an image within its database only. Everywhere else they repeat: there the study
@@ -78,17 +131,18 @@ void TIsobr::SetMadeUIDs(TDicomAttributes &attributes)
     attributes.AddVariant(0x0008, 0x0018, instanceUID);
 }
 
-void TIsobr::SetInstanceUID(const std::string &uid)
+void TIsobr::SetIdentity(const TObjectIdentity &object)
 {
-    FDicomHeaderData.SOPInstanceUID = QString::fromStdString(uid);
+    FDicomHeaderData.SOPInstanceUID = QString::fromStdString(object.UID);
     if (FDicomDataSet)
-        FDicomDataSet->Attributes().AddVariant(0x0008, 0x0018, uid);
+        WriteIdentity(FDicomDataSet->Attributes(), object);
     else
-        FChangedPixelsUID = uid;
+        FChangedObject = object;
 }
 
 void TIsobr::BecomeNewObject()
 {
-    SetInstanceUID(NewUID());
+    const std::string uid = NewUID();
+    SetIdentity({uid, uid, {}});
     FExportedPixels = FPixelChanges;
 }

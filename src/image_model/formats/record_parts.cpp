@@ -81,8 +81,7 @@ std::unique_ptr<TDicomDataset> TIsobr::CopyHeader()
     const std::scoped_lock lock(FLock);
     auto header =
         FDicomDataSet ? ParseDicomDatasetText(GetDicomDatasetText()) : CreateDicomDatasetFromProtocol();
-    if (const std::string uid = ChangedPixelsUID(); !uid.empty())
-        header->Attributes().AddVariant(0x0008, 0x0018, uid);
+    NamePixels(header->Attributes());
     return header;
 }
 
@@ -90,7 +89,7 @@ std::unique_ptr<TDicomDataset> TIsobr::CopyHeader()
 // values have a sign or a slope, or keeps the notes of older devices.
 std::string TIsobr::RecordHeaderText()
 {
-    if (!ChangedPixelsUID().empty())
+    if (!ChangedObject().UID.empty())
         return TextOf(*CopyHeader());
     const TDicomHeaderData &header = FDicomHeaderData;
     const bool hasNotes = !header.InstitutName.isEmpty() || !header.ImageComment.isEmpty()

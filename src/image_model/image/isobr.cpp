@@ -118,10 +118,9 @@ void TIsobr::FreeIsobr()
     FIsmerLists->Clear();
     FOverlayList->Clear();
     FUnreadProperties.clear();
-    FMadeSeriesUID.clear();
     FMadeInstanceUID.clear();
     FExportedPixels.reset();
-    FChangedPixelsUID.clear();
+    FChangedObject = {};
     FLUTTableChanged = FDICOMHeaderChanged = false;
     FModified = FIsKino = FSummaKadrKino = FKinoLoaded = FTomoSyntesis = false;
     FScaleX = FScaleY = 1;

@@ -2,6 +2,7 @@
 
 #include "dicom/film_times.h"
 #include "image_model/film/kino_file.h"
+#include "image_model/formats/object_identity.h"
 #include "image_model/geometry/pixel_buffer.h"
 #include "image_model/image/image_types.h"
 #include "image_model/image/pixel_store.h"
@@ -298,6 +299,7 @@ public:
     int BitsStored() const; // 0 when unknown
     QString SOPClassUID() const;
     QString SOPInstanceUID() const;
+    QString OriginalUID() const; // of the object as it came; others refer to changed pixels by it, too
     QString SeriesUID() const;
     QString StudyUIDDicom() const;
     bool CT_MRI_Modality() const;
@@ -402,6 +404,8 @@ protected:
     std::recursive_mutex &Mutex() const { return FLock; }
     void ReplacePicture(int width, int height, TByteBuffer bits); // of the same kind of pixels
     void LoadDicomOverlay();                                      // from the data set
+    // For pictures that are filled anew: whatever pixels come after this are an object of their own.
+    void NameFollowingPixels() { FExportedPixels = FPixelChanges; }
 
 private:
     static constexpr double DefaultKinoRate = 25; // of DICOM films that name none
@@ -492,12 +496,13 @@ private:
     void WriteKinoFields(TByteStream &stream) const;
     void ReadKinoFields(TByteStream &stream);
     void TakeDescription(TIsobr &source);
-    void SetInstanceUID(const std::string &uid);
+    void SetIdentity(const TObjectIdentity &object);
     void BecomeNewObject();
     void KeepHeaderOfFrame(int frame);
     std::unique_ptr<TDicomDataset> MakeDicomObject();
     void AddDicomFrames(TDicomDataset &object);
-    const std::string &ChangedPixelsUID(); // empty while the pixels are those that the data set names
+    const TObjectIdentity &ChangedObject(); // without a UID while the data set names these pixels
+    void NamePixels(TDicomAttributes &attributes);
     void SetMadeUIDs(TDicomAttributes &attributes);
     class TArchiveReader;
     void WriteArchiveHead(TByteStream &stream);
@@ -560,10 +565,10 @@ private:
     std::unique_ptr<TDicomDataset> FDicomDataSet;
     TDicomHeaderData FDicomHeaderData;
     bool FDICOMHeaderChanged = false;
-    std::string FMadeSeriesUID, FMadeInstanceUID; // of an image without a data set
+    std::string FMadeInstanceUID; // of an image without a data set
     // The pixels (see PixelChanges) that have the data set's UID, or the other one.
     std::optional<std::uint32_t> FExportedPixels;
-    std::string FChangedPixelsUID;
+    TObjectIdentity FChangedObject;
 
     TImageProcessProcedures FImageProcessing;
     const std::unique_ptr<ThxMeasuringToolList> FMeasuringToolList;

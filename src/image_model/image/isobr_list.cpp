@@ -231,8 +231,10 @@ IIsobr TIsobrList::FindIsobrForInstanceUID(const IIsobr &view)
     const std::scoped_lock lock(FMutex);
     const auto [known, isNew] = FImagesByUID.try_emplace(uid);
     if (isNew) {
-        const auto found = std::ranges::find_if(
-            FList, [&uid](const IIsobr &image) { return image->SOPInstanceUID() == uid; });
+        auto found =
+            std::ranges::find(FList, uid, [](const IIsobr &image) { return image->SOPInstanceUID(); });
+        if (found == FList.end()) // turned before it was saved, it shows the same place
+            found = std::ranges::find(FList, uid, [](const IIsobr &image) { return image->OriginalUID(); });
         if (found != FList.end())
             known->second = *found;
     }

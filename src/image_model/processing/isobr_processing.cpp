@@ -139,7 +139,7 @@ void TIsobr::RestorePrimaryImageData()
     FImageProcessing.clear();
     PixelsChanged();
     FExportedPixels = FPixelChanges; // the original's again, and so is their UID
-    FChangedPixelsUID.clear();
+    FChangedObject = {};
     ++FScaleChanges;
     FModified = true;
     if (FIsKino)

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+
+class TDicomAttributes;
+
+// Which object an image is to archives. Changed pixels are another one, which remembers the
+// original: with its pixels it becomes that again.
+struct TObjectIdentity {
+    std::string UID;
+    std::string OriginalUID;    // the same for an original
+    std::string OriginalPixels; // their digest; empty when unknown
+};
+
+TObjectIdentity ReadIdentity(const TDicomAttributes &attributes);
+void WriteIdentity(TDicomAttributes &attributes, const TObjectIdentity &object);
