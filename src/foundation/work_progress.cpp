@@ -2,6 +2,7 @@
 
 #include "foundation/dialog_layout.h"
 #include "platform/errors.h"
+#include "platform/files/disk_sync.h"
 #include "platform/files/folders.h"
 #include "platform/work_steps.h"
 
@@ -11,10 +12,10 @@
 #include <algorithm>
 #include <atomic>
 #include <limits>
-#include <thread>
 
 namespace {
 
+const QString WritingToDisk = "Запись на диск…";
 constexpr int WidthInLetters = 70;
 constexpr qint64 LongWork = 700, Judged = 50; // milliseconds
 constexpr std::chrono::milliseconds WaitShownAfter{300};
@@ -108,10 +109,23 @@ void TWorkProgress::WaitFor(const std::future<void> &work, const std::function<d
     }
 }
 
+// Not all work notices at once that it is to stop.
+void TWorkProgress::WaitUntilStopped(const std::future<void> &work)
+{
+    if (work.wait_for(ShowInterval) == std::future_status::ready)
+        return;
+    FDialog.setCancelButton(nullptr);
+    SetSubject("Прерывание…");
+    do {
+        Show();
+    } while (work.wait_for(ShowInterval / 2) != std::future_status::ready);
+    FDialog.hide();
+}
+
 void TWorkProgress::Run(const std::function<void()> &work)
 {
     std::atomic<double> done = 0;
-    std::atomic<bool> stopped = false;
+    std::atomic<bool> stopped = false, atDisk = false;
     const auto stopHere = [&] {
         if (stopped)
             throw ECancelled("");
@@ -122,10 +136,20 @@ void TWorkProgress::Run(const std::function<void()> &work)
             stopHere();
         });
         const TPauseWatch pauses([&](std::chrono::milliseconds) { stopHere(); });
+        const TDiskWatch disk([&] {
+            atDisk = true;
+            stopHere();
+        });
         work();
     });
-    WaitFor(result, [&] { return done.load(); });
+    WaitFor(result, [&] {
+        if (atDisk)
+            SetSubject(WritingToDisk);
+        return done.load();
+    });
     stopped = FDialog.wasCanceled();
+    if (stopped)
+        WaitUntilStopped(result);
     result.get();
     stopHere();
 }
@@ -133,20 +157,17 @@ void TWorkProgress::Run(const std::function<void()> &work)
 void TWorkProgress::RunToEnd(const std::function<void()> &work)
 {
     FDialog.setCancelButton(nullptr);
+    QObject::disconnect(&FDialog, &QProgressDialog::canceled, nullptr, nullptr); // closing it does, too
     Run(work);
 }
 
-// Nothing can end the system's call: when nobody waits for it any more it goes on alone.
 void TWorkProgress::SyncOrCancel(const QString &folder)
 {
-    SetSubject("Запись на диск…");
-    std::packaged_task<void()> sync([folder] { SyncFolder(folder); });
-    std::future<void> result = sync.get_future();
-    std::thread(std::move(sync)).detach();
-    WaitFor(result, [] { return 1; });
-    if (FDialog.wasCanceled())
-        throw ECancelled("");
-    result.get();
+    SetSubject(WritingToDisk);
+    Run([&folder] {
+        TellWorkDone(1);
+        SyncFolder(folder);
+    });
 }
 
 TWaitProgress::TWaitProgress(const QString &title)

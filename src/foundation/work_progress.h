@@ -23,7 +23,7 @@ public:
     // what the work raises, and ECancelled once the user has stopped it.
     void Run(const std::function<void()> &work);
     void RunToEnd(const std::function<void()> &work); // the last work, which cannot be stopped
-    // SyncFolder, which can take minutes: the disk may have other programs' data to write, too.
+    // SyncFolder as the end of a batch of files.
     void SyncOrCancel(const QString &folder);
     void Hide() { FDialog.reset(); }
     void AddSteps(int count) { FDialog.setMaximum(FDialog.maximum() + count * PartsOfStep); }
@@ -36,6 +36,7 @@ private:
     void Show();
     void ShowDone(double partOfStep);
     void WaitFor(const std::future<void> &work, const std::function<double()> &done);
+    void WaitUntilStopped(const std::future<void> &work);
 
     QProgressDialog FDialog;
     const QPointer<QWidget> FModalBefore; // the work was started there

@@ -1,6 +1,7 @@
 #include "foundation/work_progress.h"
 
 #include "foundation/message_dialog.h"
+#include "platform/errors.h"
 #include "support/dialog_answers.h"
 
 #include <QThread>
@@ -53,4 +54,20 @@ TEST(WorkProgress, ShowsItselfOverTheDialogThatStartedTheWork)
     QThread::msleep(60);
     EXPECT_TRUE(progress.Step("b"));
     EXPECT_TRUE(ShownProgress());
+}
+
+TEST(WorkProgress, LivesUntilStoppedWorkHasNoticed)
+{
+    std::atomic<bool> noticed = false;
+    WhenAsked([&noticed](QWidget &progress) {
+        ClickStop(progress);
+        QTimer::singleShot(100, qApp, [&noticed] {
+            EXPECT_TRUE(ShownProgress());
+            noticed = true;
+            noticed.notify_all();
+        });
+    });
+    TWorkProgress progress("Импорт", 1);
+    EXPECT_THROW(progress.Run([&noticed] { noticed.wait(false); }), ECancelled);
+    EXPECT_FALSE(ShownProgress());
 }

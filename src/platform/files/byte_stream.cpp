@@ -1,6 +1,7 @@
 #include "platform/files/byte_stream.h"
 
 #include "platform/errors.h"
+#include "platform/files/disk_sync.h"
 #include "platform/system_error.h"
 #include "platform/work_steps.h"
 
@@ -79,8 +80,8 @@ public:
 
     bool Commit()
     {
-        if (FSync && fsync(handle()) != 0) {
-            setErrorString(qt_error_string(errno));
+        if (const int error = FSync ? SyncToDisk(handle(), fsync) : 0) {
+            setErrorString(qt_error_string(error));
             return false;
         }
         close(); // some file systems report a full disk only now

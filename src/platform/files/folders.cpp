@@ -1,10 +1,12 @@
 #include "platform/files/folders.h"
 
+#include "platform/files/disk_sync.h"
 #include "platform/system_error.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include <cerrno>
 #include <filesystem>
@@ -96,8 +98,10 @@ bool HoldsFolder(const QString &folder, const QString &other)
 void SyncFolder(const QString &folder)
 {
     const int handle = open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const int error = handle >= 0 && syncfs(handle) == 0 ? 0 : errno;
-    if (handle >= 0)
-        close(handle);
+    int error = handle >= 0 ? 0 : errno;
+    if (handle >= 0) {
+        const auto close = qScopeGuard([handle] { ::close(handle); });
+        error = SyncToDisk(handle, syncfs);
+    }
     RaiseLastOSErrorMsg(QString("Не удалось сохранить на диске папку \"%1\".").arg(folder), error);
 }
