@@ -1,6 +1,8 @@
 #include "foundation/save_dialog.h"
 
 #include "foundation/message_dialog.h"
+#include "foundation/work_progress.h"
+#include "platform/files/byte_stream.h"
 
 #include <QLineEdit>
 
@@ -48,4 +50,15 @@ bool MayReplaceFile(const QString &fileName)
                   QStringLiteral("Файл \"%1\" существует на диске.\r\nЗаменить?").arg(file.fileName()),
                   mtConfirmation, {mbYes, mbCancel})
                   == mrYes;
+}
+
+void SaveSmallFile(const QString &fileName, TByteSpan bytes)
+{
+    TWorkProgress progress("Сохранение", 1);
+    progress.StepOrCancel(fileName);
+    progress.Run([&] {
+        TFileStream file(fileName, TFileMode::Replace);
+        file.Write(bytes.data(), bytes.size());
+        file.Commit();
+    });
 }

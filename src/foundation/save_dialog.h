@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/byte_buffer.h"
+
 #include <QFileDialog>
 
 // Asks where to save. Whether a file that is there may go is for the caller to ask.
@@ -18,3 +20,5 @@ private:
 
 // True when there is no such file, or the user lets it go.
 bool MayReplaceFile(const QString &fileName);
+// Replaces it whole. The user can stop the wait for a busy disk.
+void SaveSmallFile(const QString &fileName, TByteSpan bytes);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QApplication>
+#include <QLabel>
 #include <QPushButton>
 #include <QTimer>
 
@@ -32,6 +33,18 @@ inline void WhenDroppedDown(std::function<void(QWidget &popup)> action)
 inline void ClickStop(QWidget &dialog)
 {
     dialog.findChild<QPushButton *>()->click();
+}
+
+// As soon as it waits for the disk.
+inline void WhenAtDiskStop()
+{
+    WhenAsked([](QWidget &dialog) {
+        const auto *const subject = dialog.findChild<QLabel *>();
+        if (subject && subject->text() == "Запись на диск…")
+            ClickStop(dialog);
+        else
+            WhenAtDiskStop();
+    });
 }
 
 inline void Click(QWidget &dialog, const char *button)

@@ -1,7 +1,7 @@
 #include "viewer/cine/kino_form.h"
 
 #include "foundation/save_dialog.h"
-#include "foundation/wait_cursor.h"
+#include "foundation/work_progress.h"
 #include "platform/rounding.h"
 
 #include <QScopeGuard>
@@ -57,9 +57,11 @@ void TfrmKino::ExportAVI()
         throw std::runtime_error("Кино сохраняется только в файлы с расширением \"avi\".");
     if (!MayReplaceFile(fileName))
         return;
-    const TWaitCursor wait;
-    const auto restore =
-        qScopeGuard([this, rate = FIsobrKino->KinoFrameRate()] { FIsobrKino->SetKinoFrameRate(rate); });
-    FIsobrKino->SetKinoFrameRate(FTimerThread->GetFrameRate());
-    WithPlainFilm([&] { FIsobrKino->SaveToFile(file.filePath()); });
+    IIsobr film; // a copy: this one may go on playing
+    WithPlainFilm([&] { film = FIsobrKino->CloneIsobr(); });
+    film->SetSeries(nullptr); // which would count it as one more image
+    film->SetKinoFrameRate(FTimerThread->GetFrameRate());
+    TWorkProgress progress("Экспорт кино", 1);
+    progress.StepOrCancel(fileName);
+    progress.Run([&] { film->SaveToFile(fileName); });
 }

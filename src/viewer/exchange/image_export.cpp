@@ -8,6 +8,7 @@
 #include "platform/errors.h"
 #include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
+#include "viewer/panels/output/picture_file.h"
 #include "viewer/panels/panel_image.h"
 
 #include <QDateTime>
@@ -89,23 +90,33 @@ void WriteFiles(const std::function<void(QStringList &written)> &write)
 
 class TImageWriter {
 public:
-    explicit TImageWriter(const QString &fileName)
-        : FAsShown(QStringList{"bmp", "jpg", "jpeg", "tif", "tiff"}.contains(QFileInfo(fileName).suffix(),
-                                                                             Qt::CaseInsensitive))
+    // Files of a batch are to be synced together.
+    TImageWriter(const QString &fileName, bool ofBatch)
+        : FExtension(QFileInfo(fileName).suffix().toLower()),
+          FAsShown(QStringList{"bmp", "jpg", "jpeg", "tif", "tiff"}.contains(FExtension)),
+          FOfBatch(ofBatch)
     {
     }
 
-    bool AsShown() const { return FAsShown; }
     void Write(TImageView &view, const QString &fileName, TWorkProgress &progress) const
     {
-        if (FAsShown)
-            view.SaveViewToFile(fileName);
-        else
-            progress.Run([&] { view.IsobrView()->SaveToFile(fileName); });
+        const IIsobr image = view.IsobrView();
+        if (FAsShown) {
+            const QImage picture = view.PictureForFile();
+            progress.Run([&] {
+                SavePictureToFile(picture, fileName,
+                                  FOfBatch ? TFileMode::ReplaceUnsynced : TFileMode::Replace);
+            });
+        } else if (FOfBatch && FExtension == "dcm") {
+            progress.Run([&] { image->SaveToFileOfBatch(fileName); });
+        } else {
+            progress.Run([&] { image->SaveToFile(fileName); });
+        }
     }
 
 private:
-    const bool FAsShown;
+    const QString FExtension;
+    const bool FAsShown, FOfBatch;
 };
 
 // The active view shows each image in turn, and afterwards what it showed before.
@@ -156,13 +167,18 @@ void ExportImages(TPanelImage &panel, const QString &fileName)
     TImageView *const view = panel.ActiveImage();
     if (!view || !view->IsobrView())
         return;
-    const TImageWriter writer(fileName);
+    const TImageWriter writer(fileName, view->Selected());
     if (!view->Selected()) {
-        if (MayReplaceFile(fileName)) {
-            TWorkProgress progress(ExportTitle, 1);
-            progress.Step(fileName);
+        const bool isNew = !QFileInfo::exists(fileName);
+        if (!MayReplaceFile(fileName))
+            return;
+        TWorkProgress progress(ExportTitle, 1);
+        WriteFiles([&](QStringList &written) {
+            progress.StepOrCancel(fileName);
+            if (isNew)
+                written += fileName;
             TryExport(fileName, {mbYes, mbCancel}, [&] { writer.Write(*view, fileName, progress); });
-        }
+        });
         return;
     }
     const std::vector<TPanelImage *> panels = PanelsWith(panel);
@@ -174,6 +190,7 @@ void ExportImages(TPanelImage &panel, const QString &fileName)
     WriteFiles([&](QStringList &written) {
         for (TPanelImage *one : panels)
             ExportPanelSelectedImages(*one, writer, names, written, progress);
+        progress.SyncOrCancel(QFileInfo(fileName).path());
     });
 }
 

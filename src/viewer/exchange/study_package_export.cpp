@@ -45,7 +45,7 @@ TPackageImage ImageRecord(TIsobr &image)
 
 void WriteBytes(const QString &fileName, const QByteArray &bytes)
 {
-    TFileStream file(fileName, TFileMode::Replace);
+    TFileStream file(fileName, TFileMode::ReplaceUnsynced);
     file.Write(bytes.constData(), static_cast<std::size_t>(bytes.size()));
     file.Commit();
 }
@@ -113,11 +113,12 @@ void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images,
         progress.Run([&] { package.AddImage(image); });
     }
     package.AddLexems(lexems);
-    QString program;
-    progress.Run([&] { program = package.Save(); });
-    WriteBytes(folder + "/Autorun.inf",
-               QString("[AutoRun]\r\nopen=" + program + "\r\nicon=" + program + ",0\r\n").toLatin1());
-    if (!protocolDocument.isEmpty() && !PatientAnonymization)
-        WriteBytes(folder + "/protocol.pdf", protocolDocument);
+    progress.Run([&] {
+        const QString program = package.Save();
+        WriteBytes(folder + "/Autorun.inf",
+                   QString("[AutoRun]\r\nopen=" + program + "\r\nicon=" + program + ",0\r\n").toLatin1());
+        if (!protocolDocument.isEmpty() && !PatientAnonymization)
+            WriteBytes(folder + "/protocol.pdf", protocolDocument);
+    });
     progress.SyncOrCancel(folder);
 }

@@ -1,5 +1,6 @@
 #include "viewer/measuring/region_export.h"
 
+#include "foundation/save_dialog.h"
 #include "image_model/image/isobr_list.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
@@ -71,7 +72,5 @@ void ExportRegions(const TIsobrItemList &images, const QString &fileName, bool a
         if (image->DicomImageDataType() == ditImage)
             for (const auto &region : image->OblastjList())
                 table += ToAnsi(RegionLine(*image, *region));
-    TFileStream file(fileName, TFileMode::Replace);
-    file.Write(table.data(), table.size());
-    file.Commit();
+    SaveSmallFile(fileName, {reinterpret_cast<const std::uint8_t *>(table.data()), table.size()});
 }

@@ -1,6 +1,7 @@
 #include "viewer/module/lexem_images.h"
 
 #include "database/ib_utils.h"
+#include "platform/files/byte_stream.h"
 #include "platform/files/paths.h"
 #include "viewer/module/reference_table.h"
 
@@ -93,7 +94,9 @@ void TLexemImages::WritePackageFile(const QString &fileName)
         table.Post();
     });
     table.MergeChangeLog();
-    table.SaveToFile(fileName);
+    TFileStream file(fileName, TFileMode::ReplaceUnsynced);
+    table.SaveToStream(file);
+    file.Commit();
 }
 
 std::shared_ptr<TkivClientDataSet> TLexemImages::EditGroup(int studyOtdelID, int lexemGroup)

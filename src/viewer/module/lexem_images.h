@@ -33,7 +33,7 @@ public:
     // Takes the rows of another table in place of these, and puts them into the package.
     void UpdateReference(TByteStream &lexImgStream);
 
-    void WritePackageFile(const QString &fileName); // for a package of studies
+    void WritePackageFile(const QString &fileName); // for a package of studies; not synced
 
     TLexImgList GetLexemImgList(int studyOtdelID, int lexemGroup); // as the users have ordered them
     std::optional<TLexImgData> GetLexemImg(int studyOtdelID, int lexemGroup, const QString &lexem);

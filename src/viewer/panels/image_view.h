@@ -60,8 +60,8 @@ public:
     IIsobr ReferenceImage() const;
     IIsobr FindReferenceImage(); // the same, looked for anew
     // What the view shows, one pixel for each visible one of the image, with texts and
-    // measurements. The name ends in .bmp, .jpg or .tif.
-    void SaveViewToFile(const QString &fileName);
+    // measurements. Raises when that is nothing.
+    QImage PictureForFile();
 
     static TImageCanvasPos GetImageCanvasPos(TPointF imageViewPos, double zoom);
     // Places the item's image in the view by its zoom mode. The old size counts for images

@@ -91,5 +91,7 @@ void DeliverPages(const QPrinter &printer, const QString &pages)
             "Не удалось подготовить страницы к печати. Возможно, на диске нет свободного места.");
     if (printer.outputFileName().isEmpty())
         return SendToPrinter(printer.printerName(), printer, pages);
-    CopyWholeFile(pages, printer.outputFileName());
+    TWorkProgress progress("Печать в файл", 1);
+    progress.StepOrCancel(printer.outputFileName());
+    progress.Run([&] { CopyWholeFile(pages, printer.outputFileName()); });
 }

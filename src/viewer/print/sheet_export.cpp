@@ -2,14 +2,17 @@
 
 #include "foundation/message_dialog.h"
 #include "foundation/save_dialog.h"
+#include "foundation/work_progress.h"
 #include "platform/rounding.h"
 #include "viewer/panels/output/picture_file.h"
 #include "viewer/print/print_sheets.h"
 
 #include <QPainter>
 
+#include <memory>
 #include <new>
 #include <stdexcept>
+#include <vector>
 
 namespace {
 
@@ -52,6 +55,8 @@ void SaveSheets(const TPrintSheets &sheets, const QString &fileName)
     if (extension != "bmp" && extension != "jpg" && extension != "jpeg")
         throw std::runtime_error("Листы сохраняются в файлы .bmp или .jpg.");
     const QString base = fileName.chopped(extension.size() + 1);
+    std::vector<std::unique_ptr<TFileStream>> files; // they take their places together
+    TWorkProgress progress("Экспорт проекта печати", sheets.Count());
     bool ask = true;
     for (int tab = 0; tab < sheets.Count(); ++tab) {
         if (!sheets.Page(tab))
@@ -66,8 +71,19 @@ void SaveSheets(const TPrintSheets &sheets, const QString &fileName)
             if (answer == mrYesToAll)
                 ask = false;
             else if (answer != mrYes)
-                return;
+                break;
         }
-        SavePictureToFile(RenderPageToBitmap(sheets, tab), name);
+        progress.StepOrCancel(name);
+        const QImage picture = RenderPageToBitmap(sheets, tab);
+        progress.Run([&] {
+            files.push_back(std::make_unique<TFileStream>(name, TFileMode::ReplaceUnsynced));
+            WritePicture(picture, *files.back());
+            files.back()->Flush();
+        });
     }
+    if (files.empty())
+        return;
+    progress.SyncOrCancel(info.path());
+    for (const auto &file : files)
+        file->Commit();
 }

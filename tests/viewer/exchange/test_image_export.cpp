@@ -9,6 +9,7 @@
 #include "support/disc_writer.h"
 #include "support/files.h"
 #include "support/programs.h"
+#include "support/stuck_disk.h"
 #include "viewer/exchange/disc_export.h"
 #include "viewer/exchange/image_export.h"
 #include "viewer/exchange/study_package_export.h"
@@ -199,4 +200,46 @@ TEST_F(ImageExport, AStoppedExportLeavesNoFiles)
         EXPECT_THROW(write(), ECancelled);
         EXPECT_TRUE(QDir(folder.path()).isEmpty());
     }
+}
+
+TEST_F(ImageExport, StoppedWhileTheDiskIsBusyItLeavesEverythingAsItWas)
+{
+    const QTemporaryDir folder;
+    for (const char *name : {"old.jpg", "old.dcm", "DICOMDIR"}) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("old") == 3);
+    }
+    const auto answerAndStop = [] {
+        WhenAsked([](QWidget &question) {
+            Click(question, "Yes"); // it may be replaced
+            WhenAtDiskStop();
+        });
+    };
+    const auto expectUnchanged = [&](const char *after) {
+        EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 3) << after;
+        for (const char *name : {"old.jpg", "old.dcm", "DICOMDIR"})
+            EXPECT_EQ(FileBytes(folder.filePath(name)), "old") << after;
+    };
+    const TDiscWriter writer;
+    const TStuckDisk disk;
+    for (const char *name : {"old.jpg", "old.dcm"}) {
+        answerAndStop();
+        EXPECT_THROW(ExportImages(Panel(), folder.filePath(name)), ECancelled);
+        expectUnchanged(name);
+    }
+    WhenAtDiskStop();
+    EXPECT_THROW(ExportImages(Panel(), folder.filePath("new.bmp")), ECancelled);
+    expectUnchanged("new.bmp");
+    answerAndStop();
+    EXPECT_THROW(SaveImagesDICOMDIR(Panel(), folder.path()), ECancelled);
+    expectUnchanged("DICOMDIR");
+    Frame().ImagesPanel().SelectAllImages(true);
+    for (const char *name : {"x.jpg", "x.dcm"}) {
+        WhenAtDiskStop();
+        EXPECT_THROW(ExportImages(Panel(), folder.filePath(name)), ECancelled);
+        expectUnchanged(name);
+    }
+    WhenAtDiskStop();
+    EXPECT_THROW(SaveImagesToCD(Panel(), DataModule.LexemIMG(), {}), ECancelled);
+    EXPECT_TRUE(QDir(Package.filePath("WriteCDImg")).isEmpty());
 }

@@ -3,6 +3,7 @@
 #include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "support/programs.h"
+#include "viewer/panels/output/picture_file.h"
 #include "viewer/panels/output/print_data.h"
 
 #include <gtest/gtest.h>
@@ -76,7 +77,7 @@ TEST(ViewOutput, FilesHaveTheVisiblePixels)
         {.Width = 60, .Height = 50, .Value = [](int x, int y) { return (x + y) % 2 ? 1000 : -1000; }});
     const QTemporaryDir folder;
     const QString name = folder.filePath("view.bmp");
-    window.View().SaveViewToFile(name);
+    SavePictureToFile(window.View().PictureForFile(), name);
     const QImage whole(name);
     ASSERT_EQ(whole.size(), QSize(60, 50));
     for (int y = 0; y < 50; ++y)
@@ -86,14 +87,15 @@ TEST(ViewOutput, FilesHaveTheVisiblePixels)
     window.View().IsobrData()->ImageViewArea = {{2 - 10 * 5, 2 - 20 * 5}, 5, zmPrevSet};
     for (const char *extension : {"tif", "JPG"}) {
         const QString part = folder.filePath(QString("part.") + extension);
-        window.View().SaveViewToFile(part);
+        SavePictureToFile(window.View().PictureForFile(), part);
         TIsobr saved;
         saved.LoadFromFile(part);
         EXPECT_EQ(QSize(saved.Width(), saved.Height()), QSize(40, 24)) << extension;
     }
-    EXPECT_THROW(window.View().SaveViewToFile(folder.filePath("view.png")), std::runtime_error);
+    EXPECT_THROW(SavePictureToFile(window.View().PictureForFile(), folder.filePath("view.png")),
+                 std::runtime_error);
     window.View().IsobrData()->ImageViewArea.ImageViewPos = {1000, 1000};
-    EXPECT_THROW(window.View().SaveViewToFile(name), std::runtime_error);
+    EXPECT_THROW(SavePictureToFile(window.View().PictureForFile(), name), std::runtime_error);
     EXPECT_EQ(QImage(name), whole);
 }
 
@@ -122,7 +124,7 @@ TEST(ViewOutput, FilesLookLikeTheScreen)
         return window.View().grab().toImage().copy(withoutMark.translated(border, border));
     };
     const auto file = [&] {
-        window.View().SaveViewToFile(folder.filePath("view.bmp"));
+        SavePictureToFile(window.View().PictureForFile(), folder.filePath("view.bmp"));
         const QImage picture(folder.filePath("view.bmp"));
         EXPECT_EQ(picture.size(), seen);
         return picture.copy(withoutMark);
@@ -142,7 +144,7 @@ TEST(ViewOutput, FilesLookLikeTheScreen)
     EXPECT_GT(changed.width(), 100);
     file();
     for (const char *name : {"view.tif", "view.jpg"}) { // which is not kind to thin red lines
-        window.View().SaveViewToFile(folder.filePath(name));
+        SavePictureToFile(window.View().PictureForFile(), folder.filePath(name));
         const QByteArray different = RunProgram(
             "convert", {"-quiet", folder.filePath(name), folder.filePath("view.bmp"), "-resize", "50%",
                         "-metric", "AE", "-fuzz", "15%", "-compare", "-format", "%[distortion]", "info:"});

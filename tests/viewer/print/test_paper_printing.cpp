@@ -4,12 +4,14 @@
 #include "support/dialog_answers.h"
 #include "support/full_disk.h"
 #include "support/programs.h"
+#include "support/stuck_disk.h"
 #include "viewer/print/paper_delivery.h"
 #include "viewer/print/paper_printing.h"
 #include "viewer/print/sheet_export.h"
 
 #include <QComboBox>
 #include <QDialog>
+#include <QDir>
 #include <QFile>
 #include <QImage>
 #include <QScopeGuard>
@@ -122,6 +124,20 @@ TEST_F(PrintWindow, SheetsBecomePictures)
     EXPECT_NEAR(first.width(), 190 * dotsPerMM, dotsPerMM);
     EXPECT_NEAR(first.height(), 277 * dotsPerMM, dotsPerMM);
     EXPECT_THROW(SaveSheets(Sheets(), Folder.filePath("scan.png")), std::runtime_error);
+
+    QFile old(Folder.filePath("scan01.jpg"));
+    ASSERT_TRUE(old.open(QIODevice::WriteOnly) && old.write("old") == 3);
+    old.close();
+    const auto count = [this] { return QDir(Folder.path()).entryList(QDir::Files).size(); };
+    const auto files = count();
+    const TStuckDisk disk;
+    WhenAsked([](QWidget &question) {
+        Click(question, "YesToAll");
+        WhenAtDiskStop();
+    });
+    EXPECT_THROW(SaveSheets(Sheets(), Folder.filePath("scan.jpg")), ECancelled);
+    EXPECT_EQ(FileBytes(old.fileName()), "old");
+    EXPECT_EQ(count(), files);
 }
 
 TEST_F(PrintWindow, PagesThatNobodyTakesAreNotPrinted)

@@ -1,5 +1,6 @@
 #include "foundation/controls/tree/tree_view.h"
 
+#include "foundation/save_dialog.h"
 #include "platform/files/byte_stream.h"
 #include "platform/files/record_fields.h"
 #include "platform/text/code_page.h"
@@ -68,9 +69,9 @@ void TkivTreeView::LoadFromStream(TByteStream &stream)
 
 void TkivTreeView::SaveToFile(const QString &fileName) const
 {
-    TFileStream file(fileName, TFileMode::Replace);
-    SaveToStream(file);
-    file.Commit();
+    TMemoryStream text;
+    SaveToStream(text);
+    SaveSmallFile(fileName, text.Bytes());
 }
 
 void TkivTreeView::SaveToStream(TByteStream &stream) const

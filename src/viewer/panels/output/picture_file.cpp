@@ -2,7 +2,6 @@
 
 #include "image_model/formats/jpeg_pixels.h"
 #include "imaging/graphics/tiff_graphic.h"
-#include "platform/files/byte_stream.h"
 
 #include <QBuffer>
 #include <QFileInfo>
@@ -38,9 +37,16 @@ void WriteTiff(const QImage &picture, TByteStream &stream)
 
 } // namespace
 
-void SavePictureToFile(const QImage &picture, const QString &fileName)
+void SavePictureToFile(const QImage &picture, const QString &fileName, TFileMode mode)
 {
-    const QString extension = QFileInfo(fileName).suffix().toLower();
+    TFileStream file(fileName, mode);
+    WritePicture(picture, file);
+    file.Commit();
+}
+
+void WritePicture(const QImage &picture, TFileStream &file)
+{
+    const QString extension = QFileInfo(file.FileName()).suffix().toLower();
     void (*write)(const QImage &, TByteStream &) = nullptr;
     if (extension == "bmp")
         write = WriteBitmap;
@@ -50,7 +56,5 @@ void SavePictureToFile(const QImage &picture, const QString &fileName)
         write = WriteTiff;
     if (!write)
         throw std::runtime_error("Неизвестный формат файла изображения.");
-    TFileStream file(fileName, TFileMode::Replace);
     write(picture, file);
-    file.Commit();
 }

@@ -1,7 +1,6 @@
 #include "viewer/panels/image_view.h"
 
 #include "platform/rounding.h"
-#include "viewer/panels/output/picture_file.h"
 #include "viewer/panels/output/print_data.h"
 
 #include <QPainter>
@@ -9,15 +8,21 @@
 #include <new>
 #include <stdexcept>
 
-void TImageView::SaveViewToFile(const QString &fileName)
+namespace {
+
+constexpr const char *NothingVisible = "Нет видимого изображения для записи в файл.";
+
+} // namespace
+
+QImage TImageView::PictureForFile()
 {
     const IIsobr image = IsobrView();
     if (!image)
-        return;
+        throw std::runtime_error(NothingVisible);
     const TImagingParams params = ImagingParams();
     const QSize size(RoundTo(params.ImageSourceRect.Width()), RoundTo(params.ImageSourceRect.Height()));
     if (image->Empty() || params.ImageDestRect.Empty() || size.isEmpty())
-        throw std::runtime_error("Нет видимого изображения для записи в файл.");
+        throw std::runtime_error(NothingVisible);
     const TImageInUse pixels(image); // raises when they cannot be read
 
     QImage picture(size, QImage::Format_RGB32);
@@ -30,5 +35,5 @@ void TImageView::SaveViewToFile(const QString &fileName)
     QPainter canvas(&picture);
     item.Draw(canvas);
     canvas.end();
-    SavePictureToFile(picture, fileName);
+    return picture;
 }
