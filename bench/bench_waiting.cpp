@@ -7,6 +7,7 @@
 #include "viewer/exchange/image_export.h"
 #include "viewer/exchange/import_menu.h"
 #include "viewer/frame/analysis_window.h"
+#include "viewer/panels/mpr/panel_image_mpr.h"
 
 #include <QDir>
 #include <QElapsedTimer>
@@ -100,6 +101,16 @@ void Turn(TframeAnalisIsobr &frame, int delta)
     QApplication::sendEvent(&frame, &event);
 }
 
+void ScrollPlanes(const TfrmPanelImageAll &panels)
+{
+    for (const TPanelTypeMPR type : AllPanelTypesMPR)
+        for (int i = 0; i < 20; ++i) {
+            TPanelImageMPR &panel = *panels.GetPanelMPR(type);
+            panel.ScrollImages(panel.ScrollPos() + 1);
+            QCoreApplication::processEvents();
+        }
+}
+
 // The user scrolls meanwhile.
 void WaitForImages(TframeAnalisIsobr &frame)
 {
@@ -135,6 +146,10 @@ int main(int argc, char **argv)
     open(package.path());
     pulse.Print("a package", [&] { WaitForImages(window->Frame()); });
     pulse.Print("MPR", [&] { window->Frame().Actions()[actMPR].setChecked(true); });
+    TfrmPanelImageAll &panels = window->Frame().ImagesPanel();
+    pulse.Print("60 planes of the MPR", [&] { ScrollPlanes(panels); });
+    panels.SetSliceMPRThickness(false, 10);
+    pulse.Print("60 slabs of 10 mm", [&] { ScrollPlanes(panels); });
     window->Frame().Actions()[actMPR].setChecked(false);
     TPanelImage &panel = *window->Frame().ImagesPanel().ActivePanel();
     pulse.Print("export with a DICOMDIR", [&] { SaveImagesDICOMDIR(panel, target.filePath("images")); });

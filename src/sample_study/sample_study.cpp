@@ -7,13 +7,14 @@
 #include "platform/rounding.h"
 #include "sample_study/chest_phantom.h"
 
+#include <algorithm>
 #include <random>
 
 namespace {
 
 constexpr char RootUID[] = "2.25.163904217750";
 constexpr char CTImage[] = "1.2.840.10008.5.1.4.1.1.2", DXImage[] = "1.2.840.10008.5.1.4.1.1.1.1";
-constexpr float FieldOfView = 380; // millimetres
+constexpr float FieldOfView = 380, LeastThickness = 0.5F; // millimetres
 
 struct TPixels {
     int Width, Height;
@@ -86,8 +87,9 @@ private:
     void WriteSlice(int index)
     {
         constexpr int intercept = -1024;
-        const float thickness =
-            (TChestPhantom::Top - TChestPhantom::Bottom) / static_cast<float>(FStudy.Slices);
+        // Long studies reach below the chest: no scanner takes slices as thin as paper.
+        const float thickness = std::max(
+            (TChestPhantom::Top - TChestPhantom::Bottom) / static_cast<float>(FStudy.Slices), LeastThickness);
         const float z = TChestPhantom::Top - thickness * (static_cast<float>(index) + 0.5F);
         const float spacing = FieldOfView / static_cast<float>(FStudy.Side);
         TPixels pixels{FStudy.Side, FStudy.Side, spacing, {}};
