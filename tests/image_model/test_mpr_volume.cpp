@@ -82,8 +82,7 @@ protected:
         data.SeriesUID = "1.2.3.9";
         data.NumberSerii = 9;
         return std::make_shared<ThxImageMPR>(
-            type, 10, 10, volume, Study,
-            std::make_shared<TSeriesItem>(data, Study, std::weak_ptr<TSeriesList>(), 0));
+            type, volume, Study, std::make_shared<TSeriesItem>(data, Study, std::weak_ptr<TSeriesList>(), 0));
     }
 
     // Reads the saved picture back and returns its largest error; counts the pixels inside.

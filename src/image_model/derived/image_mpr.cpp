@@ -56,12 +56,12 @@ const char *MPRSeriesName(TMPRtype type)
     return type == mprAxial ? "MPR Axial" : type == mprCoronar ? "MPR Coronary" : "MPR Sagital";
 }
 
-ThxImageMPR::ThxImageMPR(TMPRtype type, int width, int height, std::shared_ptr<ThxMPRVolume> volume,
-                         const IProtocolItem &protocol, const ISeriesItem &series)
+ThxImageMPR::ThxImageMPR(TMPRtype type, std::shared_ptr<ThxMPRVolume> volume, const IProtocolItem &protocol,
+                         const ISeriesItem &series)
     : FVolume(std::move(volume))
 {
     TIsobr &model = *FVolume->RefImageVolume();
-    MakeLike(model, *this, width, height);
+    MakeLike(model, *this, 1, 1);
     SetProtocol(protocol);
     SetSeries(series);
     SetScaleX(FVolume->ScaleXYZ());

@@ -7,9 +7,8 @@
 // palette meanwhile. What users draw on it stays at the plane where they drew it.
 class ThxImageMPR : public TIsobr {
 public:
-    // Black until the first CreateSlice; raises for sizes that no picture can have.
-    ThxImageMPR(TMPRtype type, int width, int height, std::shared_ptr<ThxMPRVolume> volume,
-                const IProtocolItem &protocol, const ISeriesItem &series);
+    ThxImageMPR(TMPRtype type, std::shared_ptr<ThxMPRVolume> volume, const IProtocolItem &protocol,
+                const ISeriesItem &series); // one black pixel until the first CreateSlice
 
     const std::shared_ptr<ThxMPRVolume> &Volume() const { return FVolume; }
     // The plane is in volume coordinates. False, and the old picture stays, when it has no area

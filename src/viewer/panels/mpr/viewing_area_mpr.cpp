@@ -2,21 +2,23 @@
 #include "foundation/wait_cursor.h"
 #include "foundation/work_progress.h"
 #include "image_model/image/study_item.h"
+#include "platform/work_steps.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/update_pause.h"
 #include "viewer/panels/viewing_area.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace {
 
 constexpr TMPRtype ImageTypes[] = {mprAxial, mprSagital, mprCoronar}; // by TPanelTypeMPR
+constexpr double VolumePart = 0.9; // of the time; the first planes take the rest
 
 // The pictures are a series of their own each, numbered in the order of TMPRtype. It isn't in
 // the list of loaded series.
 std::shared_ptr<ThxImageMPR> MakeImageMPR(TPanelTypeMPR type, int firstNumber,
-                                          const std::shared_ptr<ThxMPRVolume> &volume,
-                                          const ThxPlane3D &plane)
+                                          const std::shared_ptr<ThxMPRVolume> &volume)
 {
     const TIsobr &model = *volume->RefImageVolume();
     TSeriesData data;
@@ -26,8 +28,15 @@ std::shared_ptr<ThxImageMPR> MakeImageMPR(TPanelTypeMPR type, int firstNumber,
     data.ImageDateTime = NowDateTime();
     const auto series =
         std::make_shared<TSeriesItem>(data, model.Protocol(), std::weak_ptr<TSeriesList>(), ImageTypes[type]);
-    return std::make_shared<ThxImageMPR>(ImageTypes[type], static_cast<int>(plane.Width),
-                                         static_cast<int>(plane.Height), volume, model.Protocol(), series);
+    return std::make_shared<ThxImageMPR>(ImageTypes[type], volume, model.Protocol(), series);
+}
+
+void ShowMiddle(TSliceMPR &slice, ThxImageMPR &image)
+{
+    const int middle = (slice.MaxPosition() + 1) / 2;
+    slice.SetPosition(middle);
+    if (!image.CreateSlice(slice.SlicePlane(), middle + 1))
+        throw std::runtime_error("Недопустимый размер изображения.");
 }
 
 } // namespace
@@ -40,21 +49,30 @@ bool TfrmPanelImageAll::ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout)
     if (ThxMPRVolume::CountPositions(slices) < 2 || !slices.front()->IsGrey16())
         return false;
 
+    TWorkProgress progress("MPR", 1);
     std::shared_ptr<ThxMPRVolume> volume;
-    {
-        TWorkProgress progress("MPR", 1);
-        progress.StepOrCancel("Построение объёма");
-        progress.Run([&] { volume = std::make_shared<ThxMPRVolume>(slices); });
-    }
-    const TWaitCursor waitCursor;
+    progress.StepOrCancel("Построение объёма");
+    progress.Run([&] {
+        const TWorkPart most(0, VolumePart);
+        volume = std::make_shared<ThxMPRVolume>(slices);
+    });
     volume->SetMPRMode(mode);
     const auto planes = std::make_shared<TMPRPlanes>(volume);
     FIsobrList->AddNewSeries();
     std::vector<std::shared_ptr<ThxImageMPR>> images;
     for (const TPanelTypeMPR type : AllPanelTypesMPR)
-        images.push_back(
-            MakeImageMPR(type, FIsobrList->LastNumberSerii(), volume, planes->Slice(type).SlicePlane()));
+        images.push_back(MakeImageMPR(type, FIsobrList->LastNumberSerii(), volume));
+    progress.Run([&] {
+        const TWorkPart rest(VolumePart, 1);
+        for (const TPanelTypeMPR type : AllPanelTypesMPR) {
+            TellWorkDone(static_cast<double>(type) / AllPanelTypesMPR.size());
+            ShowMiddle(planes->Slice(type), *images[type]);
+        }
+    });
+    planes->SetLineLocations();
+    progress.Hide();
 
+    const TWaitCursor waitCursor;
     SetPanelsAside(); // from here nothing fails
     const TUpdatePause pause(*this, FPanelsChanging);
     FMPRVolume = volume;
@@ -77,9 +95,8 @@ bool TfrmPanelImageAll::ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout)
     FSaveMPRViewMode = layout.MPRViewMode;
     ArrangePanelsMPR(layout);
     for (const TPanelTypeMPR type : AllPanelTypesMPR) {
-        const int last = planes->Slice(type).MaxPosition();
-        GetPanelMPR(type)->SetScrollMax(last);
-        GetPanelMPR(type)->ScrollImages((last + 1) / 2);
+        GetPanelMPR(type)->SetScrollMax(planes->Slice(type).MaxPosition());
+        GetPanelMPR(type)->UpdateScrollBar(planes->Slice(type).Position());
     }
     ShowWholeImagesMPR();
     FImagePanels.front()->SetActive(true);
