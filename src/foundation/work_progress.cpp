@@ -17,8 +17,8 @@ namespace {
 
 const QString WritingToDisk = "Запись на диск…";
 constexpr int WidthInLetters = 70;
-constexpr qint64 LongWork = 700, Judged = 50; // milliseconds
-constexpr std::chrono::milliseconds WaitShownAfter{300};
+// Shorter work doesn't flash a window, which would take the keys that the user presses meanwhile.
+constexpr std::chrono::milliseconds LongWork{300}, Judged{50};
 constexpr std::chrono::milliseconds ShowInterval{30}; // the longest time without input, or nearly
 
 } // namespace
@@ -49,7 +49,7 @@ void TWorkProgress::SetSubject(const QString &subject)
 
 bool TWorkProgress::IsLong() const
 {
-    const qint64 elapsed = FStarted.elapsed();
+    const std::chrono::milliseconds elapsed(FStarted.elapsed());
     const int done = FDialog.value();
     return elapsed >= LongWork
            || (done > 0 && elapsed >= Judged && elapsed * FDialog.maximum() / done >= LongWork);
@@ -97,16 +97,10 @@ void TWorkProgress::WaitOrCancel(const QString &subject)
         throw ECancelled("");
 }
 
-// Work that cannot say how long it will take shows itself after a while.
 void TWorkProgress::WaitFor(const std::future<void> &work, const std::function<double()> &done)
 {
-    QElapsedTimer waited;
-    waited.start();
-    while (!FDialog.wasCanceled() && work.wait_for(ShowInterval / 2) != std::future_status::ready) {
+    while (!FDialog.wasCanceled() && work.wait_for(ShowInterval / 2) != std::future_status::ready)
         ShowDone(done());
-        if (!FDialog.wasCanceled() && !FDialog.isVisible() && waited.hasExpired(WaitShownAfter.count()))
-            Show();
-    }
 }
 
 // Not all work notices at once that it is to stop.
@@ -179,7 +173,7 @@ TWaitProgress::TWaitProgress(const QString &title)
 void TWaitProgress::OnPause(std::chrono::milliseconds pause)
 {
     FWaited += pause;
-    if (FWaited < WaitShownAfter)
+    if (FWaited < LongWork)
         return;
     if (!FProgress)
         FProgress.emplace(FTitle, 0);
