@@ -67,6 +67,17 @@ void ObliquePlane(benchmark::State &state, TMPRMode mode, double thickness)
         volume.GetMPRImage(plane, side, side, bits.data());
 }
 
+void PlaneAlongTheBody(benchmark::State &state, double thickness) // as the first ones of a volume
+{
+    static ThxMPRVolume volume(Slices());
+    volume.SetMPRMode(mmAverage);
+    volume.SetSliceThickness(false, thickness);
+    const ThxPlane3D plane{{256, 0, 0}, {0, 1, 0, 0, 0, 1}, 512, 499, 1, 1};
+    std::vector<std::uint8_t> bits(512 * 499 * 2);
+    for (auto _ : state)
+        volume.GetMPRImage(plane, 512, 499, bits.data());
+}
+
 BENCHMARK(ZeroItsMemory)->Unit(benchmark::kMillisecond);
 BENCHMARK(BuildVolume)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 BENCHMARK_CAPTURE(ObliquePlane, Thin, mmAverage, 0)
@@ -78,6 +89,14 @@ BENCHMARK_CAPTURE(ObliquePlane, Average10mm, mmAverage, 10)
     ->MeasureProcessCPUTime()
     ->UseRealTime();
 BENCHMARK_CAPTURE(ObliquePlane, Maximum10mm, mmMax, 10)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
+BENCHMARK_CAPTURE(PlaneAlongTheBody, Thin, 0)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
+BENCHMARK_CAPTURE(PlaneAlongTheBody, Average10mm, 10)
     ->Unit(benchmark::kMillisecond)
     ->MeasureProcessCPUTime()
     ->UseRealTime();

@@ -58,22 +58,42 @@ public:
     bool ValueAt(float x, float y, float z, std::int64_t &value)
     {
         TAxisPlace column, row, slice;
-        if (!FindPlace(x * FSamples.ScaleX, FSamples.Columns, column)
-            || !FindPlace(y * FSamples.ScaleY, FSamples.Rows, row)
-            || !FindPlace(z * FSamples.ScaleZ, FSamples.Slices, slice))
+        const T *sample = Find(x, y, z, column, row, slice);
+        if (!sample)
             return false;
-        const std::size_t sliceSize = static_cast<std::size_t>(FSamples.Columns) * FSamples.Rows;
-        const T *sample = FData + slice.Index * sliceSize
-                          + static_cast<std::size_t>(row.Index) * FSamples.Columns + column.Index;
         value = Between(Bilinear(sample, FSamples.Columns, column.Fraction, row.Fraction),
-                        Bilinear(sample + sliceSize, FSamples.Columns, column.Fraction, row.Fraction),
+                        Bilinear(sample + FSliceSize, FSamples.Columns, column.Fraction, row.Fraction),
                         slice.Fraction);
         return true;
     }
 
+    // A slab keeps the processor so busy that it doesn't ask for the next pixel's samples in time.
+    void Prefetch(float x, float y, float z) const
+    {
+        TAxisPlace column, row, slice;
+        const T *sample = Find(x, y, z, column, row, slice);
+        if (!sample)
+            return;
+        for (const T *corner : {sample, sample + FSliceSize}) {
+            __builtin_prefetch(corner);
+            __builtin_prefetch(corner + FSamples.Columns);
+        }
+    }
+
 private:
+    const T *Find(float x, float y, float z, TAxisPlace &column, TAxisPlace &row, TAxisPlace &slice) const
+    {
+        if (!FindPlace(x * FSamples.ScaleX, FSamples.Columns, column)
+            || !FindPlace(y * FSamples.ScaleY, FSamples.Rows, row)
+            || !FindPlace(z * FSamples.ScaleZ, FSamples.Slices, slice))
+            return nullptr;
+        return FData + slice.Index * FSliceSize + static_cast<std::size_t>(row.Index) * FSamples.Columns
+               + column.Index;
+    }
+
     const TMPRSamples &FSamples;
     const T *FData;
+    const std::size_t FSliceSize = static_cast<std::size_t>(FSamples.Columns) * FSamples.Rows;
 };
 
 // Slices that are shifted against each other or lie in uneven gaps, as with a tilted gantry.
@@ -103,6 +123,8 @@ public:
         value = Between(above, below, fraction);
         return true;
     }
+
+    void Prefetch(float, float, float) const {} // a tilted gantry takes short volumes
 
 private:
     bool ValueInSlice(float x, float y, std::size_t slice, std::int32_t &value) const
@@ -159,6 +181,7 @@ template <class T, TMPRMode Mode, template <class> class TSlices>
 void Sample(const TMPRSamples &samples, const ThxPlane3D &plane, const TVoxelCoordArray &slab, int width,
             int height, std::uint8_t *bits)
 {
+    constexpr float ahead = 4; // pixels
     const std::int64_t rowBytes = ScanLineBytes(width, 16);
     const int outside =
         std::clamp<int>(samples.MinValue, std::numeric_limits<T>::min(), std::numeric_limits<T>::max());
@@ -175,6 +198,8 @@ void Sample(const TMPRSamples &samples, const ThxPlane3D &plane, const TVoxelCoo
                 const float column = static_cast<float>(i);
                 const float x = startX + column * dir.RowX, y0 = startY + column * dir.RowY,
                             z = startZ + column * dir.RowZ;
+                if (slab.size() > 1)
+                    slices.Prefetch(x + ahead * dir.RowX, y0 + ahead * dir.RowY, z + ahead * dir.RowZ);
                 TSlabValue<T, Mode> result;
                 for (const ThxPoint3D &layer : slab) {
                     std::int64_t value = 0;
