@@ -3,22 +3,8 @@
 #include <thread>
 #include <utility>
 
-namespace {
-
-thread_local TPauseWatch::TOnPause OnPause;
-
-} // namespace
-
 void PauseBeforeRetry(std::chrono::milliseconds pause)
 {
     std::this_thread::sleep_for(pause);
-    if (OnPause)
-        OnPause(pause);
-}
-
-TPauseWatch::TPauseWatch(TOnPause onPause) : FBefore(std::exchange(OnPause, std::move(onPause))) {}
-
-TPauseWatch::~TPauseWatch()
-{
-    OnPause = std::move(FBefore);
+    TPauseWatch::Tell(pause);
 }

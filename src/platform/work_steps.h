@@ -1,22 +1,13 @@
 #pragma once
 
-#include <functional>
+#include "platform/thread_watch.h"
 
 // Long work says how far it has come, from 0 to 1. Nobody hears it but the thread's own watch, which
 // may raise to give the work up.
 void TellWorkDone(double part);
 
-class TWorkWatch {
-public:
-    using TOnStep = std::function<void(double done)>;
-
-    explicit TWorkWatch(TOnStep onStep);
-    ~TWorkWatch();
-    TWorkWatch(const TWorkWatch &) = delete;
-    TWorkWatch &operator=(const TWorkWatch &) = delete;
-
-private:
-    TOnStep FBefore;
+class TWorkWatch : public TThreadWatch<TWorkWatch, double> {
+    using TThreadWatch::TThreadWatch;
 };
 
 // While it lives, what is told is a part of larger work.

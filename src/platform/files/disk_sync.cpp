@@ -13,13 +13,11 @@ namespace {
 
 constexpr std::chrono::milliseconds HeardEvery{15};
 
-thread_local TDiskWatch::TOnWait OnWait;
-
 } // namespace
 
 int SyncToDisk(int handle, int (*sync)(int))
 {
-    if (!OnWait)
+    if (!TDiskWatch::Handler())
         return sync(handle) == 0 ? 0 : errno;
     const int own = fcntl(handle, F_DUPFD_CLOEXEC, 0); // stays open when nobody waits any more
     if (own < 0)
@@ -32,13 +30,6 @@ int SyncToDisk(int handle, int (*sync)(int))
     std::future<int> result = call.get_future();
     std::thread(std::move(call)).detach();
     while (result.wait_for(HeardEvery) != std::future_status::ready)
-        OnWait();
+        TDiskWatch::Tell();
     return result.get();
-}
-
-TDiskWatch::TDiskWatch(TOnWait onWait) : FBefore(std::exchange(OnWait, std::move(onWait))) {}
-
-TDiskWatch::~TDiskWatch()
-{
-    OnWait = std::move(FBefore);
 }
