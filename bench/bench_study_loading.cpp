@@ -1,6 +1,6 @@
 #include "archive/load_images_thread.h"
-#include "image_model/image/isobr_list.h"
 #include "image_model/made_dicom.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/files/byte_stream.h"
 #include "platform/files/folders.h"
 #include "platform/files/paths.h"

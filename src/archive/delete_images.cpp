@@ -6,7 +6,7 @@
 #include "archive/local_images.h"
 #include "archive/local_images_cleanup.h"
 #include "archive/study_update.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/errors.h"
 #include "platform/text/exception_text.h"
 

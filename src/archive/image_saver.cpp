@@ -2,7 +2,7 @@
 
 #include "archive/local_images.h"
 #include "dicom/dataset.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/files/byte_stream.h"
 #include "platform/main_thread.h"
 

@@ -2,9 +2,9 @@
 
 #include "archive/do_and_finish.h"
 #include "archive/local_images.h"
-#include "image_model/image/isobr_list.h"
-#include "image_model/image/mammography.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/isobr_list.h"
+#include "image_model/study/mammography.h"
+#include "image_model/study/study_item.h"
 #include "platform/files/paths.h"
 #include "platform/text/exception_text.h"
 

@@ -1,7 +1,7 @@
 #include "archive/study_update.h"
 
 #include "archive/local_images.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 
 #include <QScopeGuard>
 

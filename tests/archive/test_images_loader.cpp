@@ -1,6 +1,6 @@
 #include "archive/images_loader.h"
 #include "archive/saving_databases.h"
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "support/study_images.h"
 
 #include <QDir>

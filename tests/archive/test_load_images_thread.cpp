@@ -1,6 +1,6 @@
 #include "archive/load_images_thread.h"
 #include "archive/local_images.h"
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/files/paths.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"

@@ -1,7 +1,7 @@
 #include "image_model/image/isobr.h"
-#include "image_model/image/isobr_list.h"
 #include "image_model/image/palettes.h"
 #include "image_model/made_dicom.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/files/data_stream.h"
 #include "support/files.h"
 #include "support/programs.h"

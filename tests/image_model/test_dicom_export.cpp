@@ -1,8 +1,8 @@
 #include "image_model/formats/dicom_export.h"
 #include "image_model/image/isobr.h"
-#include "image_model/image/isobr_list.h"
-#include "image_model/image/study_item.h"
 #include "image_model/made_dicom.h"
+#include "image_model/study/isobr_list.h"
+#include "image_model/study/study_item.h"
 #include "support/files.h"
 #include "support/programs.h"
 

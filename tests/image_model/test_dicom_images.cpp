@@ -1,5 +1,5 @@
 #include "dicom/functional_groups.h"
-#include "image_model/image/patient.h"
+#include "image_model/study/patient.h"
 #include "made_dicom.h"
 #include "support/memory.h"
 

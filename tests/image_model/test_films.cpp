@@ -1,5 +1,5 @@
 #include "dicom/dataset.h"
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "support/errors.h"
 #include "support/files.h"
 #include "support/programs.h"

@@ -1,7 +1,7 @@
-#include "image_model/image/study_item.h"
 #include "image_model/processing/breast_border.h"
 #include "image_model/processing/field_uniformity.h"
 #include "image_model/processing/image_merging.h"
+#include "image_model/study/study_item.h"
 
 #include "image_model/made_dicom.h"
 

@@ -1,8 +1,8 @@
 #include "archive/images_file.h"
 #include "dicom/dataset.h"
 #include "dicom/functional_groups.h"
-#include "image_model/image/isobr_list.h"
 #include "image_model/image/palettes.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/files/data_stream.h"
 #include "support/study_images.h"
 

@@ -1,6 +1,6 @@
 #include "image_model/image/image_routines.h"
 #include "image_model/image/isobr.h"
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "made_dicom.h"
 
 #include <QFile>

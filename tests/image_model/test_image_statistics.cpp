@@ -1,5 +1,5 @@
 #include "image_model/image/isobr.h"
-#include "image_model/image/mammography.h"
+#include "image_model/study/mammography.h"
 #include "made_dicom.h"
 #include "measure/regions/ismer_lists.h"
 

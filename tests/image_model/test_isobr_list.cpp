@@ -1,4 +1,4 @@
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/files/data_stream.h"
 #include "support/study_images.h"
 

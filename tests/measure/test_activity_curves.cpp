@@ -1,5 +1,5 @@
-#include "image_model/image/isobr_list.h"
 #include "image_model/made_dicom.h"
+#include "image_model/study/isobr_list.h"
 #include "measure/regions/activity_curves.h"
 #include "measure/regions/ismer_lists.h"
 

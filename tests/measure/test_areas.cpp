@@ -3,7 +3,7 @@
 #include "measure/areas/outlined_areas.h"
 #include "measure/areas/round_areas.h"
 
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 
 #include <cmath>
 #include <numbers>

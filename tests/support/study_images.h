@@ -2,8 +2,8 @@
 
 #include "archive/local_images.h"
 #include "dicom/dataset.h"
-#include "image_model/image/study_item.h"
 #include "image_model/made_dicom.h"
+#include "image_model/study/study_item.h"
 
 #include <QTemporaryDir>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "image_model/image/study_item.h"
 #include "image_model/made_dicom.h"
+#include "image_model/study/study_item.h"
 
 // An image as a device would have sent it.
 struct TMadeImage {

@@ -1,14 +1,14 @@
 #include "archive/local_images.h"
 #include "database/database_common.h"
 #include "foundation/settings_file.h"
-#include "image_model/image/mammography.h"
+#include "image_model/study/mammography.h"
 #include "network/client/client.h"
 #include "platform/files/paths.h"
 #include "support/dialog_answers.h"
 #include "support/image_databases.h"
 #include "support/test_host.h"
 #include "viewer/module/data_module.h"
-#include "viewer/print/dicom_print_data.h"
+#include "viewer/print/film/dicom_print_data.h"
 
 #include <QDir>
 #include <QScopeGuard>

@@ -4,7 +4,7 @@
 #include "dicom/new_uid.h"
 #include "image_model/derived/derived_look.h"
 #include "image_model/geometry/vector3d.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/rounding.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #include "dicom/dataset.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/dicom_frame.h"
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "imaging/film/play_video.h"
 #include "platform/files/byte_stream.h"
 #include "platform/rounding.h"

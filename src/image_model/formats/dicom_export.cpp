@@ -6,7 +6,7 @@
 #include "dicom/pixel_data.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "imaging/frame.h"
 #include "platform/files/temp_folder.h"
 #include "platform/text/code_page.h"

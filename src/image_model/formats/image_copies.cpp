@@ -5,8 +5,8 @@
 #include "image_model/formats/measurements.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/isobr.h"
-#include "image_model/image/study_item.h"
 #include "image_model/image/window_level.h"
+#include "image_model/study/study_item.h"
 
 // Copies of images. They share study, series and cine file with the original, and nothing else.
 

@@ -1,6 +1,6 @@
 #include "image_model/formats/dicom_text_record.h"
 #include "image_model/formats/measurements.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/files/data_stream.h"
 #include "platform/files/record_fields.h"
 #include "platform/text/string_fields.h"

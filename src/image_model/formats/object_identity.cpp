@@ -4,7 +4,7 @@
 #include "dicom/new_uid.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/text/byte_text.h"
 #include "platform/text/code_page.h"
 

@@ -2,7 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "image_model/image/dicom_overlay.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "imaging/film/play_video.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"

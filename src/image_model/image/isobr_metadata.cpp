@@ -5,7 +5,7 @@
 #include "dicom/new_uid.h"
 #include "image_model/formats/dicom_export.h"
 #include "image_model/geometry/patient_space.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/text/code_page.h"
 
 #include <QStringList>

@@ -3,7 +3,7 @@
 #include "dicom/dataset.h"
 #include "image_model/geometry/thread_calculator.h"
 #include "image_model/image/dicom_overlay.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/files/byte_stream.h"
 
 #include <algorithm>

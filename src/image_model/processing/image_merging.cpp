@@ -3,7 +3,7 @@
 #include "dicom/dataset.h"
 #include "image_model/geometry/thread_calculator.h"
 #include "image_model/image/image_routines.h"
-#include "image_model/image/patient.h"
+#include "image_model/study/patient.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_lists.h"

@@ -1,6 +1,6 @@
 #include "measure/regions/oblastj.h"
 
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "measure/regions/ismer_canvas.h"
 #include "platform/files/record_fields.h"
 #include "platform/rounding.h"

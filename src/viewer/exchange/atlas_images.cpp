@@ -1,6 +1,6 @@
 #include "viewer/exchange/atlas_images.h"
 
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 
 #include <algorithm>
 

@@ -3,8 +3,8 @@
 #include "foundation/application.h"
 #include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
-#include "image_model/image/isobr_list.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/isobr_list.h"
+#include "image_model/study/study_item.h"
 #include "viewer/panels/over_text.h"
 
 #include <QDialogButtonBox>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "image_model/image/patient.h"
+#include "image_model/study/patient.h"
 
 #include <optional>
 #include <vector>

@@ -2,7 +2,7 @@
 
 #include "foundation/run_program.h"
 #include "foundation/work_progress.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/errors.h"
 #include "platform/text/code_page.h"
 #include "viewer/module/lexem_images.h"

@@ -2,7 +2,7 @@
 
 #include "foundation/settings_file.h"
 #include "image_model/image/palettes.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "viewer/fluoro/fluorograph_settings.h"
 #include "viewer/frame/status_line.h"
 #include "viewer/panels/scroll_bar.h"

@@ -4,7 +4,7 @@
 #include "foundation/input_query.h"
 #include "foundation/message_dialog.h"
 #include "foundation/save_dialog.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "measure/regions/image_notes.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"

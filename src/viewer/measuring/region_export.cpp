@@ -1,7 +1,7 @@
 #include "viewer/measuring/region_export.h"
 
 #include "foundation/save_dialog.h"
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
 #include "platform/files/byte_stream.h"

@@ -8,7 +8,7 @@
 #include "viewer/frame/analysis_window.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/module/local_images_setup.h"
-#include "viewer/print/dicom_print_data.h"
+#include "viewer/print/film/dicom_print_data.h"
 #include "viewer/reference/atlas.h"
 #include "viewer/tools/remote_video.h"
 

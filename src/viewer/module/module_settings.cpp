@@ -2,7 +2,7 @@
 
 #include "archive/local_images.h"
 #include "foundation/settings_file.h"
-#include "image_model/image/mammography.h"
+#include "image_model/study/mammography.h"
 #include "platform/files/folders.h"
 #include "platform/files/paths.h"
 

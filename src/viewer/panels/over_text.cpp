@@ -2,8 +2,8 @@
 
 #include "dicom/dataset.h"
 #include "image_model/geometry/patient_space.h"
-#include "image_model/image/mammography.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/mammography.h"
+#include "image_model/study/study_item.h"
 #include "platform/canvas.h"
 #include "platform/rounding.h"
 #include "platform/text/locale_text.h"

@@ -1,7 +1,7 @@
 #include "viewer/panels/panel_image.h"
 
 #include "image_model/image/image_routines.h"
-#include "image_model/image/patient.h"
+#include "image_model/study/patient.h"
 #include "viewer/panels/scroll_bar.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "viewer/print/print_page.h"
 
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/rounding.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "viewer/print/film_format.h"
+#include "viewer/print/film/film_format.h"
 #include "viewer/print/print_page.h"
 
 // What the user has chosen for the print windows of one kind. All windows of the process share

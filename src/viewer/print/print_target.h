@@ -1,6 +1,6 @@
 #pragma once
 
-#include "viewer/print/film_format.h"
+#include "viewer/print/film/film_format.h"
 
 #include <QMarginsF>
 #include <QSizeF>

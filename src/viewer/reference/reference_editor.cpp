@@ -1,7 +1,7 @@
 #include "viewer/reference/reference_editor.h"
 
 #include "viewer/module/data_module.h"
-#include "viewer/print/dicom_printers.h"
+#include "viewer/print/film/dicom_printers.h"
 #include "viewer/reference/protez_katalog.h"
 #include "viewer/reference/reference_grid.h"
 

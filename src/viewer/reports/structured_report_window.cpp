@@ -6,7 +6,7 @@
 #include "foundation/settings_file.h"
 #include "foundation/theme.h"
 #include "foundation/window_placement.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "viewer/panels/window_notices.h"
 
 #include <QMenu>

@@ -5,7 +5,7 @@
 #include "foundation/input_query.h"
 #include "foundation/settings_file.h"
 #include "foundation/wait_cursor.h"
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "measure/regions/oblastj.h"
 #include "platform/text/locale_text.h"
 #include "viewer/tools/activity_plot.h"

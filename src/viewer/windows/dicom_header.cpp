@@ -2,7 +2,7 @@
 
 #include "foundation/application.h"
 #include "foundation/dialog_layout.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 
 #include <QDialog>
 #include <QFontDatabase>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/files/byte_stream.h"
 
 #include <QWidget>

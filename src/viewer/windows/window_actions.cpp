@@ -2,7 +2,7 @@
 
 #include "foundation/application.h"
 #include "foundation/window_placement.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "viewer/panels/viewing_area.h"
 #include "viewer/windows/marker_dialog.h"
 

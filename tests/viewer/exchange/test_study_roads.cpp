@@ -5,7 +5,7 @@
 #include "database/client_dataset.h"
 #include "dicom/dataset.h"
 #include "foundation/controls/grid/db_grid.h"
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "network/store_scp.h"
 #include "support/disc_writer.h"
 #include "support/image_databases.h"

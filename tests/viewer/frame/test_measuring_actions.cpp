@@ -1,7 +1,7 @@
 #include "viewer/viewer_window.h"
 
 #include "foundation/controls/numeric_edits.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "measure/areas/custom_area.h"
 #include "measure/areas/volume_group.h"
 #include "measure/measuring_tools/measuring_tool_list.h"

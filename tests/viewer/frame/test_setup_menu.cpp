@@ -1,7 +1,7 @@
 #include "viewer/viewer_window.h"
 
 #include "image_model/formats/dicom_export.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "support/dialog_answers.h"
 #include "viewer/frame/frame_settings.h"
 

@@ -5,10 +5,10 @@
 #include "network/store_scp.h"
 #include "platform/thread_base.h"
 #include "support/dialog_answers.h"
-#include "viewer/print/dicom_print_data.h"
-#include "viewer/print/dicom_print_dialog.h"
-#include "viewer/print/dicom_printers.h"
-#include "viewer/print/film_printing.h"
+#include "viewer/print/film/dicom_print_data.h"
+#include "viewer/print/film/dicom_print_dialog.h"
+#include "viewer/print/film/dicom_printers.h"
+#include "viewer/print/film/film_printing.h"
 
 #include <QComboBox>
 #include <QLabel>

@@ -3,7 +3,7 @@
 #include "archive/databases/database_ris.h"
 #include "archive/images_loader.h"
 #include "dicom/dataset.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/text/exception_text.h"
 
 void TLoadImagesThreadSend::DoJob(TProtocolLoadItem &item)

@@ -3,7 +3,7 @@
 #include "database/ib_database.h"
 #include "foundation/application.h"
 #include "foundation/controls/grid/db_grid.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "viewer/exchange/queues/process_window.h"
 #include "viewer/exchange/queues/queue_rows.h"
 #include "viewer/module/data_module.h"

@@ -2,7 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "foundation/work_progress.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/errors.h"
 #include "platform/files/byte_stream.h"
 #include "platform/files/folders.h"

@@ -1,7 +1,7 @@
 #include "viewer/exchange/volume/result_receiver.h"
 
 #include "dicom/birth_date.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
 #include "viewer/frame/viewer_frame.h"

@@ -1,7 +1,7 @@
 #include "viewer/frame/actions/dicom_export_setup.h"
 
 #include "foundation/dialog_layout.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/window_notices.h"
 

@@ -3,7 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/input_query.h"
 #include "image_model/image/isobr.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "measure/angles/angles.h"
 #include "measure/angles/ferguson_angle.h"
 #include "measure/angles/hip_angles.h"

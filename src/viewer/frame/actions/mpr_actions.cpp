@@ -3,7 +3,7 @@
 #include "archive/local_images.h"
 #include "foundation/application.h"
 #include "foundation/work_progress.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/errors.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/panels/scroll_bar.h"

@@ -3,7 +3,7 @@
 #include "foundation/application.h"
 #include "viewer/frame/actions/protocol_action.h"
 #include "viewer/panels/viewing_area.h"
-#include "viewer/print/dicom_print_data.h"
+#include "viewer/print/film/dicom_print_data.h"
 
 TPrintActions::TPrintActions(TViewerActions &actions, TfrmPanelImageAll &panels,
                              const TdtmAnalisIMG &dataModule, const QString &settingsFile,

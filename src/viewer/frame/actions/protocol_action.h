@@ -1,7 +1,7 @@
 #pragma once
 
 #include "foundation/host_interfaces.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "viewer/frame/actions/actions.h"
 
 class TdtmAnalisIMG;

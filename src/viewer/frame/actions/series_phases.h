@@ -1,6 +1,6 @@
 #pragma once
 
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 
 // An image of a series that was taken several times over, and in which pass.
 struct TPhaseImage {

@@ -1,5 +1,5 @@
 #include "image_model/image/image_routines.h"
-#include "image_model/image/patient.h"
+#include "image_model/study/patient.h"
 #include "platform/canvas.h"
 #include "viewer/panels/panel_image.h"
 

@@ -1,7 +1,7 @@
 #include "dicom/new_uid.h"
 #include "foundation/wait_cursor.h"
 #include "foundation/work_progress.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 #include "platform/work_steps.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/update_pause.h"

@@ -1,4 +1,4 @@
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/binary_search.h"
 
 #include <algorithm>

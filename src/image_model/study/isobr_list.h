@@ -1,6 +1,6 @@
 #pragma once
 
-#include "image_model/image/series_list.h"
+#include "image_model/study/series_list.h"
 
 #include <unordered_map>
 

@@ -1,7 +1,7 @@
-#include "image_model/image/patient.h"
+#include "image_model/study/patient.h"
 
 #include "dicom/birth_date.h"
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 
 #include <algorithm>
 

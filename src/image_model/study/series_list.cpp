@@ -1,4 +1,4 @@
-#include "image_model/image/series_list.h"
+#include "image_model/study/series_list.h"
 
 #include "platform/binary_search.h"
 

@@ -1,4 +1,4 @@
-#include "viewer/print/film_printing.h"
+#include "viewer/print/film/film_printing.h"
 
 #include "dicom/new_uid.h"
 #include "dicom/object_list/datasets.h"

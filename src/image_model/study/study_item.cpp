@@ -1,7 +1,7 @@
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 
 #include "archive/local_images.h"
-#include "image_model/image/series_list.h"
+#include "image_model/study/series_list.h"
 
 namespace {
 

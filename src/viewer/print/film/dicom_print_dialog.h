@@ -1,7 +1,7 @@
 #pragma once
 
 #include "viewer/module/reference_tables.h"
-#include "viewer/print/film_format.h"
+#include "viewer/print/film/film_format.h"
 
 class QWidget;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "image_model/image/study_item.h"
+#include "image_model/study/study_item.h"
 
 #include <mutex>
 #include <vector>

@@ -1,8 +1,8 @@
-#include "image_model/image/isobr_list.h"
+#include "image_model/study/isobr_list.h"
 
 #include "archive/local_images.h"
 #include "dicom/dataset.h"
-#include "image_model/image/mammography.h"
+#include "image_model/study/mammography.h"
 #include "platform/binary_search.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
-#include "viewer/print/dicom_printers.h"
+#include "viewer/print/film/dicom_printers.h"
 
 #include "viewer/module/reference_tables.h"
-#include "viewer/print/dicom_print_dialog.h"
+#include "viewer/print/film/dicom_print_dialog.h"
 
 namespace {
 

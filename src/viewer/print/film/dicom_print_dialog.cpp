@@ -1,4 +1,4 @@
-#include "viewer/print/dicom_print_dialog.h"
+#include "viewer/print/film/dicom_print_dialog.h"
 
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"

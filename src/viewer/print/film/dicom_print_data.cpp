@@ -1,4 +1,4 @@
-#include "viewer/print/dicom_print_data.h"
+#include "viewer/print/film/dicom_print_data.h"
 
 #include <QPointer>
 

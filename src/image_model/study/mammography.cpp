@@ -1,4 +1,4 @@
-#include "image_model/image/mammography.h"
+#include "image_model/study/mammography.h"
 
 #include "dicom/dataset.h"
 #include "image_model/image/isobr.h"

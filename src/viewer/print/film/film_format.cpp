@@ -1,4 +1,4 @@
-#include "viewer/print/film_format.h"
+#include "viewer/print/film/film_format.h"
 
 #include "platform/text/text_routines.h"
 
