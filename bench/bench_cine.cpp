@@ -21,6 +21,7 @@ class TOwner : public IPrintKinoImageOwner {
 public:
     void AddKinoFrameImage(const IIsobr &, TDateTime) override {}
     bool IsImageViewerMode() override { return true; }
+    void FrameShown() override {}
     IIsobr GetNextKinoImage(const IIsobr &) override { return nullptr; }
     IIsobr GetPriorKinoImage(const IIsobr &) override { return nullptr; }
 };
