@@ -85,10 +85,11 @@ bool TSaveImageDBThread::MayReplace(TImageSaver &saver, const TIsobr &image)
     if (FMayReplaceAll)
         return *FMayReplaceAll;
     saver.LetGoOfStudy();
+    constexpr TMsgDlgButtons buttons = {mbYes, mbNo, mbYesToAll, mbNoToAll};
     const int answer = hxMessageDlg(ImageName(image)
                                         + ": другой пользователь тем временем сохранил свои изменения.\r\n"
                                           "Заменить их вашими?",
-                                    mtConfirmation, {mbYes, mbNo, mbYesToAll, mbNoToAll});
+                                    mtConfirmation, buttons.WithDefault(mbNo));
     if (answer == mrYesToAll || answer == mrNoToAll)
         FMayReplaceAll = answer == mrYesToAll;
     return answer == mrYes || answer == mrYesToAll;

@@ -133,7 +133,8 @@ void TMessageForm::SetText(const QString &text)
 
 void TMessageForm::AddButtons(TMsgDlgButtons buttons)
 {
-    const int defaultButton = FirstOf(buttons, {mbOK, mbYes, mbRetry});
+    const int defaultButton =
+        buttons.Default() ? *buttons.Default() : FirstOf(buttons, {mbOK, mbYes, mbRetry});
     const int cancelButton = FirstOf(buttons, {mbCancel, mbNo, mbOK});
     for (const TButtonInfo &info : kButtons) {
         if (!buttons.Contains(info.Button))

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 
 class QLabel;
 class QPushButton;
@@ -37,9 +38,18 @@ public:
             FBits = static_cast<std::uint16_t>(FBits | 1 << button);
     }
     constexpr bool Contains(TMsgDlgBtn button) const { return FBits >> button & 1; }
+    // For questions whose Yes destroys something that a hasty Enter must not.
+    constexpr TMsgDlgButtons WithDefault(TMsgDlgBtn button) const
+    {
+        TMsgDlgButtons result = *this;
+        result.FDefault = button;
+        return result;
+    }
+    constexpr std::optional<TMsgDlgBtn> Default() const { return FDefault; }
 
 private:
     std::uint16_t FBits = 0;
+    std::optional<TMsgDlgBtn> FDefault;
 };
 
 enum TModalResult : int {

@@ -44,6 +44,7 @@ TEST(MessageDialog, ResultsOfButtonsKeysAndCloseBox)
         {{mbCancel, mbNo, mbYes}, [](QWidget &d) { Press(d, Qt::Key_Escape); }, mrCancel},
         {{mbOK}, [](QWidget &d) { Press(d, Qt::Key_Escape); }, mrOk},
         {{mbYes, mbNo, mbCancel}, [](QWidget &d) { Press(d, Qt::Key_Return); }, mrYes},
+        {TMsgDlgButtons{mbYes, mbNo}.WithDefault(mbNo), [](QWidget &d) { Press(d, Qt::Key_Return); }, mrNo},
         {{mbAbort, mbRetry},
          [](QWidget &d) {
              Press(d, Qt::Key_Escape);
