@@ -44,6 +44,23 @@ void UseOwnFirebirdLocks()
         qputenv("FIREBIRD_LOCK", QFile::encodeName(folder));
 }
 
+// Those of the dialogs that come with the toolkit, whose own translation leaves two words out.
+class TToolkitTexts : public QTranslator {
+public:
+    using QTranslator::QTranslator;
+
+    QString translate(const char *context, const char *source, const char *comment, int n) const override
+    {
+        if (qstrcmp(context, "QAbstractFileIconProvider") == 0) {
+            if (qstrcmp(source, "Folder") == 0)
+                return QStringLiteral("Папка");
+            if (qstrcmp(source, "Drive") == 0)
+                return QStringLiteral("Диск");
+        }
+        return QTranslator::translate(context, source, comment, n);
+    }
+};
+
 // One dialog at a time: a handler that fails on every repaint or timer event must
 // not pile them up.
 void ShowError(const QString &text)
@@ -87,8 +104,7 @@ void PrepareApplication(QApplication &application)
     KeepFreedMemory();
     UseOwnFirebirdLocks();
     ApplyTheme();
-    // Of the dialogs that come with the toolkit: those for files, colours and printers.
-    if (auto *const texts = new QTranslator(&application);
+    if (auto *const texts = new TToolkitTexts(&application);
         texts->load("qtbase_ru", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(texts);
     std::setlocale(LC_NUMERIC, "C"); // Qt has set the user's

@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QFile>
+#include <QFileDialog>
 #include <QFontMetrics>
+#include <QHeaderView>
 #include <QIconEngine>
 #include <QPainter>
 #include <QPixmapCache>
@@ -11,6 +13,7 @@
 #include <QStyleOption>
 #include <QSvgRenderer>
 #include <QToolTip>
+#include <QTreeView>
 
 #include <algorithm>
 #include <stdexcept>
@@ -74,22 +77,55 @@ public:
         }
     }
 
-    // An empty check box would be dark on dark.
+    using QProxyStyle::polish;
+    void polish(QWidget *widget) override
+    {
+        QProxyStyle::polish(widget);
+        if (qobject_cast<QFileDialog *>(widget))
+            widget->installEventFilter(this);
+    }
+
+    bool eventFilter(QObject *object, QEvent *event) override
+    {
+        if (event->type() == QEvent::Show)
+            if (auto *const dialog = qobject_cast<QFileDialog *>(object))
+                MakeRoomForFiles(*dialog);
+        return QProxyStyle::eventFilter(object, event);
+    }
+
+    // Empty check boxes and radio buttons would be dark on dark.
     void drawPrimitive(PrimitiveElement element, const QStyleOption *option, QPainter *canvas,
                        const QWidget *widget) const override
     {
         QProxyStyle::drawPrimitive(element, option, canvas, widget);
-        if (element != PE_IndicatorCheckBox && element != PE_IndicatorItemViewItemCheck)
+        const bool isRound = element == PE_IndicatorRadioButton;
+        if (!isRound && element != PE_IndicatorCheckBox && element != PE_IndicatorItemViewItemCheck)
             return;
         canvas->save();
-        canvas->setRenderHint(QPainter::Antialiasing, false);
+        canvas->setRenderHint(QPainter::Antialiasing, isRound);
         canvas->setPen(Theme::DisabledText);
         canvas->setBrush(Qt::NoBrush);
-        canvas->drawRect(option->rect.adjusted(0, 0, -1, -1));
+        if (isRound)
+            canvas->drawEllipse(QRectF(option->rect).adjusted(1, 1, -1, -1));
+        else
+            canvas->drawRect(option->rect.adjusted(0, 0, -1, -1));
         canvas->restore();
     }
 
 private:
+    // The toolkit's own size suits small letters and cuts the years out of the dates.
+    void MakeRoomForFiles(QFileDialog &dialog) const
+    {
+        constexpr QSize room(760, 480);
+        dialog.resize(dialog.size().expandedTo(room * FLetterSize / DesignLetterSize));
+        const auto *const files = dialog.findChild<QTreeView *>("treeView");
+        if (!files) // the desktop's own dialog
+            return;
+        QHeaderView &columns = *files->header();
+        columns.setSectionResizeMode(QHeaderView::ResizeToContents);
+        columns.setSectionResizeMode(0, QHeaderView::Stretch);
+    }
+
     const int FLetterSize;
 };
 
