@@ -164,8 +164,8 @@ void TWorkProgress::SyncOrCancel(const QString &folder)
     });
 }
 
-TWaitProgress::TWaitProgress(const QString &title)
-    : FTitle(title), FWatch([this](std::chrono::milliseconds pause) { OnPause(pause); })
+TWaitProgress::TWaitProgress(const QString &title, const QString &reason)
+    : FTitle(title), FReason(reason), FWatch([this](std::chrono::milliseconds pause) { OnPause(pause); })
 {
 }
 
@@ -178,7 +178,7 @@ void TWaitProgress::OnPause(std::chrono::milliseconds pause)
     if (!FProgress)
         FProgress.emplace(FTitle, 0);
     try {
-        FProgress->WaitOrCancel("Исследование занято. Ожидание...");
+        FProgress->WaitOrCancel(FReason + " Ожидание...");
     } catch (const ECancelled &) {
         FProgress.reset();
         FWaited = {};

@@ -49,12 +49,12 @@ private:
 // and the user can stop the wait, which raises ECancelled.
 class TWaitProgress {
 public:
-    explicit TWaitProgress(const QString &title);
+    explicit TWaitProgress(const QString &title, const QString &reason = "Исследование занято.");
 
 private:
     void OnPause(std::chrono::milliseconds pause);
 
-    const QString FTitle;
+    const QString FTitle, FReason;
     std::chrono::milliseconds FWaited{0};
     std::optional<TWorkProgress> FProgress; // while there is a wait to be seen
     const TPauseWatch FWatch;

@@ -90,6 +90,7 @@ void TExport3D::ShowInVelmarin(const std::vector<IIsobr> &images)
     if (images.front()->BitCount() != 8 && !images.front()->IsGrey16())
         return;
     const TVolumeBlock block(images);
+    const TWaitProgress turn("3D обработка", "Программа занята другим исследованием.");
     const TSharedVolume volume(block.Size());
     block.WriteHeader(volume.Data());
     {

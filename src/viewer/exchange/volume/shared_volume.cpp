@@ -1,6 +1,7 @@
 #include "viewer/exchange/volume/shared_volume.h"
 
 #include "platform/available_memory.h"
+#include "platform/retry_pause.h"
 #include "platform/system_error.h"
 
 #include <QEventLoop>
@@ -10,7 +11,9 @@
 #include <csignal>
 #include <fcntl.h>
 #include <semaphore.h>
+#include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -20,6 +23,27 @@ namespace {
 constexpr char VolumeName[] = "/Velmarin3DFile", EventName[] = "/Velmarin3DEvent";
 constexpr mode_t OnlyOwner = 0600;
 constexpr std::chrono::milliseconds LongestWait = 60s, LookInterval = 50ms;
+
+// The name is one for the whole machine: whoever has locked what it means has the turn, and
+// another's block must not go while its program reads it.
+int TakeTurn()
+{
+    for (;;) {
+        const int file = shm_open(VolumeName, O_RDWR | O_CREAT, OnlyOwner);
+        if (file < 0)
+            RaiseLastOSErrorMsg("Ошибка создания файла объема.");
+        const bool locked = flock(file, LOCK_EX | LOCK_NB) == 0;
+        struct stat found = {};
+        if (locked && fstat(file, &found) == 0 && found.st_nlink > 0) {
+            if (found.st_size == 0)
+                return file;
+            shm_unlink(VolumeName); // a crash has left it
+        }
+        close(file);
+        if (!locked)
+            PauseBeforeRetry(LookInterval);
+    }
+}
 
 // Reserved at once: memory that turns out to be missing while it is written would end the program.
 int Reserve(int file, std::size_t size)
@@ -35,23 +59,19 @@ int Reserve(int file, std::size_t size)
 
 TSharedVolume::TSharedVolume(std::size_t size) : FSize(size)
 {
-    shm_unlink(VolumeName); // a crash may have left them
-    sem_unlink(EventName);
     RequireMemory(static_cast<std::int64_t>(size));
-    const int file = shm_open(VolumeName, O_RDWR | O_CREAT | O_EXCL, OnlyOwner);
-    if (file < 0)
-        RaiseLastOSErrorMsg("Ошибка создания файла объема.");
-    const int noMemory = Reserve(file, size);
+    FFile = TakeTurn();
+    const int noMemory = Reserve(FFile, size);
     void *const data =
-        noMemory ? MAP_FAILED : mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+        noMemory ? MAP_FAILED : mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, FFile, 0);
     const int noAccess = errno;
-    close(file);
     if (data == MAP_FAILED) {
-        shm_unlink(VolumeName);
+        EndTurn();
         RaiseLastOSErrorMsg("Ошибка создания файла объема.", noMemory);
         RaiseLastOSErrorMsg("Ошибка доступа к файлу объема.", noAccess);
     }
     FData = static_cast<std::uint8_t *>(data);
+    sem_unlink(EventName); // a crash may have left it
     sem_t *const event = sem_open(EventName, O_CREAT | O_EXCL, OnlyOwner, 0);
     if (event == SEM_FAILED) {
         const int error = errno;
@@ -71,7 +91,13 @@ TSharedVolume::~TSharedVolume()
 void TSharedVolume::Release()
 {
     munmap(FData, FSize);
+    EndTurn();
+}
+
+void TSharedVolume::EndTurn()
+{
     shm_unlink(VolumeName);
+    close(FFile);
 }
 
 void TSharedVolume::WaitUntilTaken(qint64 processID) const
