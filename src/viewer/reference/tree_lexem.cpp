@@ -48,7 +48,7 @@ TfrmTreeLexem::TfrmTreeLexem(QWidget *parent, ITreeLexemOwner *owner) : QWidget(
     FTree->SetMultiSelect(true);
     FTree->SetMultiSelectStyle(msControlSelect | msShiftSelect | msSiblingOnly);
     FTree->ClicksAdd = false;
-    FTree->OnChange = [this](TkivTreeNode *) { SelectionChanged(); };
+    FTree->OnChange = TGuardedHandler([this](TkivTreeNode *) { SelectionChanged(); }); // amid a click
     FTree->OnEditing = [this](TkivTreeNode *) { return !IsReadOnly(); };
     FTree->OnEdited = [this](TkivTreeNode *node, QString &text) { TextEdited(*node, text); };
     FTree->OnDeletion = [this](TkivTreeNode *node) {

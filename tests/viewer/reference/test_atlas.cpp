@@ -142,7 +142,13 @@ TEST_F(Atlas, ListsTheStudiesOfTheSelectedSections)
 TEST_F(Atlas, AFailureLeavesASectionToBeReadAgain)
 {
     Host->Database.RunSQL("alter table OBL_ISSL alter NAMEOBLISSL to OTHER;");
-    EXPECT_ANY_THROW(Select({"Прочее"}));
+    QString error;
+    WhenAsked([&](QWidget &dialog) {
+        error = dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "OK");
+    });
+    Select({"Прочее"});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !error.isEmpty(); }));
     EXPECT_EQ(Listed("FIO"), "");
     Host->Database.RunSQL("alter table OBL_ISSL alter OTHER to NAMEOBLISSL;");
     Select({"Опухоли"});
