@@ -198,12 +198,22 @@ void TfrmAnalisImageFlu::GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent 
 
 void TfrmAnalisImageFlu::ShowPixelValue(int x, int y, TImageView *view)
 {
+    FPixelView = view;
+    FPixelPos = {x, y};
     const IIsobrPanelItem item = FIsmerDialog->GetViewPanelItem(*view);
     if (!item || item->IsobrPanelData.ImageViewArea.Zoom <= 0)
         return;
     const TPoint pixel = view->ImagePixelAt({x, y});
     FStatusLine->ShowPixel(*item->Isobr, {std::clamp(pixel.X, 0, item->Isobr->Width() - 1),
                                           std::clamp(pixel.Y, 0, item->Isobr->Height() - 1)});
+}
+
+void TfrmAnalisImageFlu::PictureChanged(TImageView &view)
+{
+    if (&view != FPixelView)
+        return;
+    FStatusLine->ClearPixel();
+    ShowPixelValue(FPixelPos.x(), FPixelPos.y(), &view);
 }
 
 void TfrmAnalisImageFlu::wheelEvent(QWheelEvent *event)

@@ -49,6 +49,7 @@ public:
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}
     bool GetSinchroScroll() override { return false; }
     void ShowPixelValue(int x, int y, TImageView *view) override;
+    void PictureChanged(TImageView &view) override;
     bool GetSliceLineVisible() override { return false; }
     void ImageDblClick(TImageView *) override {}
     int GetMeasuringToolID(TImageView *, const QMouseEvent &) override { return 0; }
@@ -97,6 +98,8 @@ private:
     QSpinBox *edtGammaKorr = nullptr;
     QMenu ppmSmotrModeIsobr{this}, ppmZoom{this}, ppmSelect{this}, ppmGammaCorr{this};
     TStatusLine *FStatusLine = nullptr;
+    QPointer<TImageView> FPixelView; // whose pixel it shows
+    QPoint FPixelPos;
     std::unique_ptr<TfrmPanelImageAll> FPanelIsobr;
     std::unique_ptr<TPanelOwner> FSeriesRow;
     std::unique_ptr<TIsmerDialogAction> FIsmerDialog;

@@ -351,7 +351,6 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 
 void TframeAnalisIsobr::PixelsChanged()
 {
-    UpdatePixelValue();
     if (TfrmIsmerDLG *const dialog = IsmerForm())
         dialog->ChangeActiveIsobr(FIsmerDialog->GetActiveIsobr());
 }
@@ -370,12 +369,14 @@ void TframeAnalisIsobr::ImageDblClick(TImageView *view)
 }
 
 // The mouse rests, but over another pixel.
-void TframeAnalisIsobr::UpdatePixelValue()
+void TframeAnalisIsobr::PictureChanged(TImageView &view)
 {
-    if (!FPixelView)
+    const bool isShown = FPixelView && FPixelView->isVisible(); // a view mode may have replaced it
+    if (isShown && &view != FPixelView)
         return;
     FStatusLine->ClearPixel();
-    ShowPixelValue(FPixelPos.x(), FPixelPos.y(), FPixelView);
+    if (isShown)
+        ShowPixelValue(FPixelPos.x(), FPixelPos.y(), FPixelView);
 }
 
 void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &left,

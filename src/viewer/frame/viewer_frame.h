@@ -103,6 +103,7 @@ public:
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}
     bool GetSinchroScroll() override { return FActions[actSinchroScroll].isChecked(); }
     void ShowPixelValue(int x, int y, TImageView *view) override;
+    void PictureChanged(TImageView &view) override;
     bool GetSliceLineVisible() override { return FActions[actSliceLine].isChecked(); }
     void ImageDblClick(TImageView *view) override;
     int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) override;
@@ -125,7 +126,6 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
-    void UpdatePixelValue();
     TfrmIsmerDLG *IsmerForm() const; // null: it is not open
     void CreatePanels(const TPanelsConfig &layout);
     void CreateButtons(QWidget &images);

@@ -54,7 +54,6 @@ void TframeAnalisIsobr::ZoomAt(QPoint globalPos, int notches)
                 continue;
             for (int notch = 0; notch < std::abs(notches); ++notch)
                 panel->ZoomImagesMouseWheel(notches, pos);
-            UpdatePixelValue();
             return;
         }
 }

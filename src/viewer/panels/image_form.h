@@ -56,6 +56,7 @@ public:
     virtual bool PatientIDPrintered() = 0;
     virtual bool GetSinchroScroll() = 0;
     virtual void ShowPixelValue(int x, int y, TImageView *view) = 0;
+    virtual void PictureChanged(TImageView &) {} // another one lies below the mouse, or elsewhere
     virtual bool GetSliceLineVisible() = 0;
     virtual void ImageDblClick(TImageView *view) = 0;
     virtual int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) = 0;

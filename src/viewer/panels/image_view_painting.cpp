@@ -61,6 +61,7 @@ void TImageView::paintEvent(QPaintEvent *)
             FBmpView.fill(FParentPanel->BackgroundColor()); // never the picture of another image
             ReportCurrentException();
         }
+        FParentPanel->AnalisImageForm().PictureChanged(*this);
     }
     QPainter canvas(this);
     canvas.drawImage(0, 0, FBmpView);

@@ -106,6 +106,28 @@ TEST_F(ViewerWindow, TheValueFollowsAPan)
     EXPECT_EQ(Frame().ImagesPanel().height(), height) << "the picture must not jump";
 }
 
+TEST_F(ViewerWindow, TheValueFollowsAPictureThatTurnsBelowTheMouse)
+{
+    Open(1);
+    WaitForImages();
+    Panel().ScrollImages(1);
+    const auto shown = [this] {
+        QCoreApplication::processEvents();
+        QStringList texts;
+        for (const QLabel *label : Window->findChildren<QLabel *>())
+            texts += label->text();
+        return texts;
+    };
+    const QPoint mouse = View().rect().center() + QPoint(50, 20);
+    Frame().ShowPixelValue(mouse.x(), mouse.y(), &View());
+    const QStringList before = shown();
+    Panel().RotateImages90(rtmLeft);
+    const QStringList followed = shown();
+    EXPECT_NE(followed, before);
+    Frame().ShowPixelValue(mouse.x(), mouse.y(), &View());
+    EXPECT_EQ(followed, shown());
+}
+
 TEST_F(ViewerWindow, ClosesWhileItLoads)
 {
     Open(60); // the loader waits for the main thread before the first image
