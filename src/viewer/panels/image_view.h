@@ -127,6 +127,7 @@ private:
     QRect ViewRect(bool withFrameBar) const;
 
     void RenderView();
+    QRegion PictureRect() const; // where the picture lies; empty without one
     TImagingParams ImagingParams(const TIsobrPanelData &look, const TRectF &canvasRect) const;
     TOverlayViewParams GetOverlayViewParams(const TImageViewArea &area, const TRectF &canvasRect) const;
     TRectF DrawReferenceImage(QPainter &canvas); // returns its place; empty without one

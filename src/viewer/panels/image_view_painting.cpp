@@ -29,6 +29,19 @@ TMeasuringScale MeasuringScale(const TIsobr &image)
     return {static_cast<float>(image.ScaleX()), static_cast<float>(image.ScaleY())};
 }
 
+// Calls draw(drawText) for the pictures and, where these lie on paper, again for what is around them.
+template <class TDraw>
+void DrawOnEachGround(QPainter &canvas, const QRegion &pictures, bool onPaper, const TDraw &draw)
+{
+    if (!onPaper)
+        return draw(DrawShadowedText);
+    canvas.setClipRegion(pictures);
+    draw(DrawShadowedText);
+    canvas.setClipRegion(QRegion(canvas.viewport()) - pictures);
+    draw(DrawDarkText);
+    canvas.setClipping(false);
+}
+
 } // namespace
 
 void TImageView::RepaintImage()
@@ -93,6 +106,11 @@ bool TImageView::HasPicture() const
         return false;
     const TDicomImageDataType kind = FShown->Image->DicomImageDataType();
     return (kind == ditImage || kind == ditStructuredReportWithImage) && FShown->Image->BitsPtr();
+}
+
+QRegion TImageView::PictureRect() const
+{
+    return HasPicture() ? QRegion(ToQRect(RectFToRect(ImagingParams().ImageDestRect))) : QRegion();
 }
 
 void TImageView::RenderView()
@@ -194,8 +212,14 @@ void TImageView::DrawTexts(QPainter &canvas, const TRectF &refRect, TRectF &limi
         GetOverText(*FItem->Isobr, FItem->IsobrPanelData, FParentPanel->ShowInfoMode(), pdScreen,
                     FParentPanel->AnalisImageForm());
     const QRect mark = GetSelectMarkRect();
-    DrawOverText(canvas, GetImageAreaRect(), text, refRect.Height(), static_cast<float>(mark.height()),
-                 limits);
+    const int aboveMark = std::max(mark.height(), metrics.height() * 2 / 3 + RulerTextBottom);
+    const TRectF free = limits;
+    DrawOnEachGround(canvas, PictureRect() + ToQRect(RectFToRect(refRect)), FParentPanel->ShowsPaper(),
+                     [&](TDrawText drawText) {
+                         limits = free;
+                         DrawOverText(canvas, GetImageAreaRect(), text, refRect.Height(),
+                                      static_cast<float>(aboveMark), limits, drawText);
+                     });
     // The lower texts stand above the mark and the reference image: rulers pass under them.
     limits.Right = static_cast<float>(mark.left());
     if (!refRect.Empty())
@@ -216,8 +240,10 @@ void TImageView::DrawMeasurements(QPainter &canvas, const TRectF &limits)
     image.DrawIsmer(canvas, GetImageCanvasPos(area.ImageViewPos, area.Zoom), area.Zoom);
     image.MeasuringToolList().Draw(canvas, MeasuringScale(image), area);
     canvas.setFont(font); // the tools may have set others
-    DrawScaleRulers(canvas, GetImageAreaRect(), params.ImageDestRect, limits, image.ScaleX() / area.Zoom,
-                    image.ScaleY() / area.Zoom);
+    DrawOnEachGround(canvas, PictureRect(), FParentPanel->ShowsPaper(), [&](TDrawText drawText) {
+        DrawScaleRulers(canvas, GetImageAreaRect(), params.ImageDestRect, limits, image.ScaleX() / area.Zoom,
+                        image.ScaleY() / area.Zoom, drawText);
+    });
     FOverlayHand->DrawOthers(canvas);
 }
 

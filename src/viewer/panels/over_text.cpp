@@ -191,15 +191,18 @@ void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const Q
     DrawShadowedText(canvas, x, y, outline, text);
 }
 
+void DrawDarkText(QPainter &canvas, double x, double y, int, const QString &text)
+{
+    canvas.setPen(Qt::black);
+    DrawTextAt(canvas, x, y, text);
+}
+
 namespace {
 
 class TOverTextDrawing {
 public:
-    TOverTextDrawing(QPainter &canvas, const TRectF &rect, bool onPaper)
-        : Shadow(std::max(canvas.pen().width(), 1)),
-          FCanvas(canvas),
-          FRect(rect),
-          FDrawText(onPaper ? DrawOutlinedText : DrawShadowedText)
+    TOverTextDrawing(QPainter &canvas, const TRectF &rect, TDrawText drawText)
+        : Shadow(std::max(canvas.pen().width(), 1)), FCanvas(canvas), FRect(rect), FDrawText(drawText)
     {
     }
 
@@ -245,15 +248,15 @@ public:
 private:
     QPainter &FCanvas;
     const TRectF &FRect;
-    decltype(&DrawShadowedText) const FDrawText;
+    const TDrawText FDrawText;
 };
 
 } // namespace
 
 void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText &text,
-                  float leftBottomOffset, float rightBottomOffset, TRectF &limits, bool onPaper)
+                  float leftBottomOffset, float rightBottomOffset, TRectF &limits, TDrawText drawText)
 {
-    TOverTextDrawing drawing(canvas, rect, onPaper);
+    TOverTextDrawing drawing(canvas, rect, drawText);
     const auto shadow = static_cast<float>(drawing.Shadow);
     const float topHeight = drawing.LineHeight(), middle = rect.Left + rect.Width() / 2;
     float belowName = rect.Top; // below the lines that reach the middle

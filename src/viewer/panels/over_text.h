@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/canvas.h"
 #include "viewer/panels/image_form.h"
 
 #include <QStringList>
@@ -29,10 +30,16 @@ QString KnownDateText(TDateTime value, QStringView format);
 TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShowInfoMode mode,
                                TPrintDest dest, IAnalisImageForm &form);
 
+// How letters stand out from what lies below them. The edge is as wide as the canvas's pen.
+using TDrawText = void (*)(QPainter &canvas, double x, double y, int edge, const QString &text);
+
 // White letters with black all around, which can be read on white paper too.
 void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const QString &text);
+// Black letters for paper on the screen, where outlined ones would be blots.
+void DrawDarkText(QPainter &canvas, double x, double y, int edge, const QString &text);
 
 // The offsets keep the lower corners free. The limits shrink to what the texts leave free,
-// for the scale rulers. Shadows are as wide as the canvas's pen, or outlines for paper.
+// for the scale rulers.
 void DrawOverText(QPainter &canvas, const TRectF &rect, const TImageViewOverText &text,
-                  float leftBottomOffset, float rightBottomOffset, TRectF &limits, bool onPaper = false);
+                  float leftBottomOffset, float rightBottomOffset, TRectF &limits,
+                  TDrawText drawText = DrawShadowedText);

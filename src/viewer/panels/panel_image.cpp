@@ -230,14 +230,19 @@ void TPanelImage::SetBackGroundColor(bool dicomPrint)
 
 QColor TPanelImage::BackgroundColor() const
 {
-    return FOptions.PanelType == ptView || FDicomPrint ? QColor(Qt::black) : ToQColor(Paper);
+    return ShowsPaper() ? ToQColor(Paper) : QColor(Qt::black);
+}
+
+bool TPanelImage::ShowsPaper() const
+{
+    return FOptions.PanelType != ptView && !FDicomPrint;
 }
 
 QColor TPanelImage::FrameColor() const
 {
     if (!FActive)
         return ToQColor(InactiveFrame);
-    return ToQColor(FOptions.PanelType == ptView || FDicomPrint ? ActiveFrame : ActiveFrameOnPaper);
+    return ToQColor(ShowsPaper() ? ActiveFrameOnPaper : ActiveFrame);
 }
 
 void TPanelImage::paintEvent(QPaintEvent *)

@@ -53,6 +53,7 @@ public:
     bool ShowFrameBar() const { return FOptions.ShowFrameBar && FOptions.PanelType == ptView; }
     bool PaintFrame() const { return FPaintFrame; } // the views have frames
     void SetPaintFrame(bool value);
+    bool ShowsPaper() const; // light around the pictures
     QColor BackgroundColor() const;
     QColor FrameColor() const;                // of views that are not active
     void SetBackGroundColor(bool dicomPrint); // films are black, paper is light

@@ -4,7 +4,6 @@
 #include "platform/canvas.h"
 #include "platform/rounding.h"
 #include "platform/text/locale_text.h"
-#include "viewer/panels/over_text.h"
 
 #include <QFontMetrics>
 #include <QPainter>
@@ -54,7 +53,7 @@ QString LengthText(const TSpan &span, double units)
 } // namespace
 
 void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, const TRectF &limits,
-                     double unitsX, double unitsY, bool onPaper)
+                     double unitsX, double unitsY, TDrawText drawText)
 {
     const int pen = std::max(canvas.pen().width(), 1);
     const double right = area.Right - pen, bottom = area.Bottom - pen;
@@ -82,7 +81,6 @@ void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, 
     }
 
     const QFontMetrics metrics = canvas.fontMetrics();
-    const auto drawText = onPaper ? DrawOutlinedText : DrawShadowedText;
     if (y.Length() > 0) {
         const QString text = LengthText(y, unitsY);
         drawText(canvas, right - metrics.horizontalAdvance(text) - 11 * pen, y.From, pen, text);
@@ -90,6 +88,7 @@ void DrawScaleRulers(QPainter &canvas, const TRectF &area, const TRectF &image, 
     if (x.Length() > 0) {
         const QString text = LengthText(x, unitsX);
         const int width = metrics.horizontalAdvance(text);
-        drawText(canvas, x.To - width - 2 * pen, bottom - metrics.height() - 7 * pen, pen, text);
+        drawText(canvas, x.To - width - 2 * pen, bottom - metrics.height() - RulerTextBottom * pen, pen,
+                 text);
     }
 }

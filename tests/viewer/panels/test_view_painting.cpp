@@ -14,9 +14,9 @@ class ViewPainting : public testing::Test {
 protected:
     static inline const TPanelOptions Plain = {.ShowInfoMode = 0, .ShowScrollBar = false};
 
-    void Show(const TMadeImage &made, QSize size)
+    void Show(const TMadeImage &made, QSize size, const TPanelOptions &options = Plain)
     {
-        Window = std::make_unique<TPanelWindow>(1, size, Plain);
+        Window = std::make_unique<TPanelWindow>(1, size, options);
         Window->Panel().SetColRowCount(1, 1);
         Window->Panel().SetPaintFrame(false);
         Window->Load(made);
@@ -48,6 +48,22 @@ TEST_F(ViewPainting, PixelsAreSharpAndInPlaceOnBlack)
             const int level = !inside || x == 12 ? 0 : (x + y) % 2 ? 191 : 64;
             ASSERT_TRUE(IsGrey(picture.pixel(x, y), level)) << x << ", " << y;
         }
+}
+
+TEST_F(ViewPainting, TextsBesideAPictureAreDarkOnPaper)
+{
+    Show({.Width = 10, .Height = 100}, {400, 300},
+         {.ShowInfoMode = imText, .PanelType = ptPrint, .ShowScrollBar = false});
+    const QImage picture = Picture();
+    const int paper = qGray(picture.pixel(100, 150));
+    int darkest = 255, brightest = 0;
+    for (int y = 5; y < 60; ++y)
+        for (int x = 5; x < 100; ++x) {
+            darkest = std::min(darkest, qGray(picture.pixel(x, y)));
+            brightest = std::max(brightest, qGray(picture.pixel(x, y)));
+        }
+    EXPECT_LT(darkest, 50);
+    EXPECT_EQ(brightest, paper);
 }
 
 TEST_F(ViewPainting, ANewImageIsFittedIntoTheView)
