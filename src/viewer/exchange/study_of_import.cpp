@@ -92,7 +92,9 @@ IProtocolItem AskForStudy(const TPatient &patient, const std::vector<IProtocolIt
         const QString text = QString("Изображения пациента: %1.\r\nОткрыто исследование пациента: %2.\r\n"
                                      "Импортировать их в это исследование?")
                                  .arg(PatientText(patient), PatientText(PatientOf(open.front())));
-        return ShowMessageDlg(text, mtWarning, {mbYes, mbNo}) == mrYes ? open.front() : nullptr;
+        return ShowMessageDlg(text, mtWarning, TMsgDlgButtons{mbYes, mbNo}.WithDefault(mbNo)) == mrYes
+                   ? open.front()
+                   : nullptr;
     }
     TPatientChoice dialog(patient.Name.isEmpty()
                               ? "В файлах нет имени пациента. Чьи это изображения?"
