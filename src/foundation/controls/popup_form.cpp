@@ -46,6 +46,16 @@ void ThxPopupForm::hideEvent(QHideEvent *event)
         FEndLoop();
 }
 
+bool ThxPopupForm::IsOpener(const QObject *receiver) const
+{
+    for (const QObject *opener = parent(); opener; opener = opener->parent())
+        if (opener == receiver)
+            return true;
+    return false;
+}
+
+// A window that is told to close would delete the popup while its owner waits for the answer:
+// like a click outside, the first attempt closes the popup alone.
 bool ThxPopupForm::eventFilter(QObject *receiver, QEvent *event)
 {
     switch (event->type()) {
@@ -56,6 +66,12 @@ bool ThxPopupForm::eventFilter(QObject *receiver, QEvent *event)
     case QEvent::MouseButtonDblClick:
     case QEvent::MouseMove:
         break;
+    case QEvent::Close:
+        if (!IsOpener(receiver))
+            return false;
+        event->ignore();
+        Finish(mrCancel);
+        return true;
     default:
         return false;
     }

@@ -4,6 +4,7 @@
 #include "foundation/controls/select_list.h"
 
 #include <QListWidget>
+#include <QPointer>
 #include <QPushButton>
 #include <QTimer>
 
@@ -119,4 +120,21 @@ TEST(PopupForm, HookSeesEventsFirstAndAClosedOpenerEndsIt)
     auto *child = new ThxPopupForm(opener);
     WhenDroppedDown([&](QWidget &) { delete opener; });
     EXPECT_EQ(child->ShowModal(), mrCancel);
+}
+
+TEST(PopupForm, AnOpenerToldToCloseOutlivesIt)
+{
+    const QPointer opener = new QWidget;
+    opener->setAttribute(Qt::WA_DeleteOnClose);
+    opener->show();
+    {
+        ThxPopupForm popup(opener);
+        WhenDroppedDown([&](QWidget &) {
+            opener->close();
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        });
+        EXPECT_EQ(popup.ShowModal(), mrCancel);
+        ASSERT_TRUE(opener);
+    }
+    EXPECT_TRUE(opener->close());
 }
