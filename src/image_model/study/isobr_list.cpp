@@ -158,12 +158,22 @@ void TIsobrList::UpdateHeaderNumbers(const IIsobr &item) const
 {
     item->UpdateDicomSeriesNumbers();
     TDicomDataset *const header = item->DicomDataset();
+    if (!header)
+        return;
     const TSeriesKey series = KeyOf(item).Series;
-    const std::vector<IIsobr> images = Images();
-    const auto other = std::ranges::find_if(images, [&](const IIsobr &image) {
-        return image != item && image->DicomDataset() && KeyOf(image).Series.Compare(series) == 0;
-    });
-    if (header && other != images.end())
+    const auto orderOf = [&series](const IIsobr &image) { return KeyOf(image).Series.Compare(series); };
+    const auto tells = [&](const IIsobr &image) {
+        return image != item && image->DicomDataset() && orderOf(image) == 0;
+    };
+    const std::scoped_lock lock(FMutex);
+    // Thousands can be renumbered at once: only where the order misleads all are looked through.
+    int index = 0;
+    auto other = FList.end();
+    if (BinarySearchList(FList, orderOf, index) && tells(FList[index]))
+        other = FList.begin() + index;
+    else
+        other = std::ranges::find_if(FList, tells);
+    if (other != FList.end())
         header->SetSeriesUID((*other)->DicomDataset()->SeriesUID());
 }
 
