@@ -2,6 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "support/dialog_answers.h"
+#include "viewer/frame/actions/series_phases.h"
 #include "viewer/frame/buttons/slice_thickness_box.h"
 #include "viewer/made_images.h"
 
@@ -117,6 +118,17 @@ TEST_F(DisplayActions, SeriesTakenSeveralTimesIsSplitByAcquisition)
     });
     Action(actSeriiPhase).trigger();
     EXPECT_EQ(message, "Cерия изображений № 77 уже разделена по фазам исследования.");
+}
+
+TEST_F(DisplayActions, FilmsOfOnePlaceAreNoPhases)
+{
+    std::vector<IIsobr> series;
+    for (const int number : {1, 2})
+        series.push_back(TMadeImage{.NumberIsobr = number, .Position = {0, 0, 10}}(Images().ProtocolCurr()));
+    EXPECT_EQ(FindSeriesPhases(series).size(), 2);
+    for (const IIsobr &film : series)
+        film->SetIsKino(true);
+    EXPECT_TRUE(FindSeriesPhases(series).empty());
 }
 
 TEST_F(DisplayActions, SlicesOfAVolumeGetTheChosenThickness)

@@ -32,7 +32,9 @@ TSlice SliceOf(const IIsobr &image)
 std::vector<TPhaseImage> FindSeriesPhases(const std::vector<IIsobr> &series)
 {
     std::vector<TSlice> slices;
-    std::ranges::transform(series, std::back_inserter(slices), SliceOf);
+    for (const IIsobr &image : series)
+        if (!image->IsKino()) // a copy would have no frames, and no archive or disc takes that
+            slices.push_back(SliceOf(image));
     std::ranges::stable_sort(slices, {}, &TSlice::Location);
     std::vector<TPhaseImage> result;
     bool found = false;
