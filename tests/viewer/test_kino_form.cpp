@@ -190,17 +190,17 @@ TEST_F(KinoForm, PictureSliderAndTimeAgree)
     EXPECT_FALSE(Button("sbtSled").isEnabled());
     ASSERT_TRUE(QTest::qWaitFor([&] { return Position().value() > 5; }));
     Press("sbtPause");
-    const int paused = Position().value();
+    const int paused = Position().value(), before = std::max(paused - 1, 0); // it may have begun again
     ExpectFrame(paused);
     Press("sbtPredid");
-    ExpectFrame(paused - 1);
+    ExpectFrame(before);
 
     Film->MoveImageFrameFromKino(2); // as the viewer's own bar does
     Window->activateWindow();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !Kino().isActiveWindow(); }));
     Kino().activateWindow();
     ASSERT_TRUE(QTest::qWaitFor([&] { return Kino().isActiveWindow(); }));
-    ExpectFrame(paused - 1);
+    ExpectFrame(before);
 
     Kino().findChild<QCheckBox *>()->setChecked(false);
     Press("sbtPusk");
