@@ -105,6 +105,16 @@ TEST(Fragment, CutsEveryImageThatIsLargeEnough)
     EXPECT_EQ(images.Repaints, 2);
 }
 
+TEST(Fragment, AReportWithoutAPictureIsNotCut)
+{
+    TImages images;
+    images.Images = {std::make_shared<TIsobr>()};
+    TFragmentDlg dialog(nullptr, images);
+    for (const char *name : {"sbtApply", "sbtApplyAll", "sbtIsch", "sbtLeft", "sbtRight"})
+        dialog.findChild<QToolButton *>(name)->click();
+    EXPECT_EQ(images.Repaints, 0);
+}
+
 TEST_F(AnalysisTools, MergesTwoImagesIntoANewSeries)
 {
     Open(4, raNoLoad);

@@ -185,8 +185,13 @@ QWidget *TFragmentDlg::CreateButtons()
 
 void TFragmentDlg::ShowImage(int index)
 {
-    if (FImageList.empty())
+    if (FImageList.empty()) { // a report alone has no picture
+        sbtLeft->setEnabled(false);
+        sbtRight->setEnabled(false);
+        for (QToolButton *const command : FCommands)
+            command->setEnabled(false);
         return;
+    }
     FNumberImage = std::clamp(index, 0, static_cast<int>(FImageList.size()) - 1);
     sbtLeft->setEnabled(FNumberImage > 0);
     sbtRight->setEnabled(FNumberImage < std::ssize(FImageList) - 1);
