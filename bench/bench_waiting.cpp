@@ -152,6 +152,10 @@ int main(int argc, char **argv)
     pulse.Print("60 slabs of 10 mm", [&] { ScrollPlanes(panels); });
     window->Frame().Actions()[actMPR].setChecked(false);
     TPanelImage &panel = *window->Frame().ImagesPanel().ActivePanel();
+    panels.SelectAllImages(true);
+    pulse.Print("turning all slices", [&] { panel.RotateImages90(rtmRight); });
+    pulse.Print("restoring all slices", [&] { panel.RestorePrimaryImages(); });
+    panels.SelectAllImages(false);
     pulse.Print("export with a DICOMDIR", [&] { SaveImagesDICOMDIR(panel, target.filePath("images")); });
     panel.SelectAllImages(true);
     pulse.Print("export as pictures", [&] { ExportImages(panel, target.filePath("x.jpg")); });

@@ -178,7 +178,8 @@ private:
     void AssignViews(bool fromLast);                      // from the scroll position on
     void AddImages(const TIsobrItemList &list);           // of all series or those of the filter
     std::vector<TPanelImage *> AllPanels();               // this one first
-    void ChangeActiveImages(const std::function<void(TIsobr &)> &change, const TItemCommand &show,
+    using TImagesChange = std::function<void(const std::vector<IIsobr> &images)>;
+    void ChangeActiveImages(const TImagesChange &change, const TItemCommand &show,
                             TCommandReach reach = ActiveItems);
     void RepaintFrames();
     template <class TMatches>

@@ -1,6 +1,10 @@
+#include "platform/errors.h"
+#include "support/dialog_answers.h"
 #include "viewer/viewing_area_window.h"
 
 #include <gtest/gtest.h>
+
+#include <future>
 
 namespace {
 
@@ -77,4 +81,30 @@ TEST_F(ImageCommands, ListsNameEachImageOnce)
     EXPECT_EQ(count(1), (std::array{6, 1, 6, 0}));
     Panel(0).IsobrListPanel().Items(1)->IsobrPanelData.Selected = false;
     EXPECT_EQ(Panel(0).GetImageListForMPR().size(), 2U);
+}
+
+TEST_F(ImageCommands, StoppedTurningLeavesAllImagesAsTheyWere)
+{
+    std::vector<IIsobr> images;
+    for (const int number : {1, 2, 3}) {
+        images.push_back(Load(Wide(1, number)));
+        images.back()->SetModified(false);
+    }
+    Panel(0).AssignImageList(Window.List, {images.front()->SeriesID()}, false);
+    Area.SelectAllImages(true);
+    std::promise<void> locked;
+    const auto slow = std::async(std::launch::async, [&] {
+        images[1]->Lock();
+        locked.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(400));
+        images[1]->UnLock();
+    });
+    locked.get_future().wait();
+    WhenAsked([](QWidget &progress) { ClickStop(progress); });
+    EXPECT_THROW(Panel(0).RotateImages90(rtmRight), ECancelled);
+    for (const IIsobr &image : images) {
+        EXPECT_EQ(image->Width(), 60);
+        EXPECT_EQ(image->GetPixels(5, 0), 5);
+        EXPECT_FALSE(image->Modified());
+    }
 }

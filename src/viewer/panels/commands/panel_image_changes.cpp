@@ -1,48 +1,94 @@
 #include "viewer/panels/panel_image.h"
 
+#include "foundation/work_progress.h"
+#include "image_model/image/image_name.h"
+
 #include <unordered_set>
 
 // Commands that change the images themselves, not only how a panel shows them.
 
 // An image that stands in several panels changes once; `show` follows for each of its items.
-void TPanelImage::ChangeActiveImages(const std::function<void(TIsobr &)> &change, const TItemCommand &show,
+void TPanelImage::ChangeActiveImages(const TImagesChange &change, const TItemCommand &show,
                                      TCommandReach reach)
 {
+    std::vector<IIsobr> images;
     std::unordered_set<IIsobr> changed;
+    ApplyToActiveItems(
+        [&](TIsobrListPanelItem &item, TPanelImage &) {
+            if (!item.Isobr->Empty() && changed.insert(item.Isobr).second)
+                images.push_back(item.Isobr);
+        },
+        reach);
+    change(images);
     ApplyToActiveItems(
         [&](TIsobrListPanelItem &item, TPanelImage &panel) {
             if (item.Isobr->Empty())
                 return;
-            if (changed.insert(item.Isobr).second) {
-                change(*item.Isobr);
+            if (changed.erase(item.Isobr) > 0)
                 ImagesPanelList().UpdateImageView(&panel, item.Isobr);
-            }
             show(item, panel);
         },
         reach);
     FAnalisImageForm->ImageChanged(this, icfAll);
 }
 
+namespace {
+
+// A series can have thousands. Stopped or failed, all are as they were before.
+void TurnImages(const std::vector<IIsobr> &images, const std::function<void(TIsobr &)> &turn,
+                const std::function<void(TIsobr &)> &turnBack)
+{
+    TWorkProgress progress("Поворот изображений", static_cast<int>(images.size()));
+    std::vector<std::pair<IIsobr, bool>> turned; // and whether it had been modified
+    try {
+        for (const IIsobr &image : images) {
+            progress.StepOrCancel(ImageName(*image));
+            const bool modified = image->Modified();
+            turn(*image);
+            turned.emplace_back(image, modified);
+        }
+    } catch (...) {
+        for (const auto &[image, modified] : turned) {
+            turnBack(*image);
+            image->SetModified(modified);
+        }
+        throw;
+    }
+}
+
+} // namespace
+
 void TPanelImage::RotateImages90(TImageRotateMode mode)
 {
-    ChangeActiveImages([mode](TIsobr &image) { image.Rotate90(mode); },
-                       [](TIsobrListPanelItem &item, TPanelImage &panel) { panel.FitWholeImage(item); });
+    const TImageRotateMode back = mode == rtmRight ? rtmLeft : rtmRight;
+    ChangeActiveImages(
+        [=](const std::vector<IIsobr> &images) {
+            TurnImages(
+                images, [mode](TIsobr &image) { image.Rotate90(mode); },
+                [back](TIsobr &image) { image.Rotate90(back); });
+        },
+        [](TIsobrListPanelItem &item, TPanelImage &panel) { panel.FitWholeImage(item); });
 }
 
 void TPanelImage::MirrorImages(TImageMirrorMode mode)
 {
-    ChangeActiveImages([mode](TIsobr &image) { image.MirrorX(mode); },
+    const auto mirror = [mode](TIsobr &image) { image.MirrorX(mode); };
+    ChangeActiveImages([&](const std::vector<IIsobr> &images) { TurnImages(images, mirror, mirror); },
                        [](TIsobrListPanelItem &, TPanelImage &) {});
 }
 
 void TPanelImage::RestorePrimaryImages()
 {
-    ChangeActiveImages([](TIsobr &image) { image.RestorePrimaryImageData(); },
-                       [](TIsobrListPanelItem &item, TPanelImage &panel) {
-                           item.TakeLook();
-                           panel.FitWholeImage(item);
-                       },
-                       WholeVolume);
+    ChangeActiveImages(
+        [](const std::vector<IIsobr> &images) {
+            for (const IIsobr &image : images)
+                image->RestorePrimaryImageData();
+        },
+        [](TIsobrListPanelItem &item, TPanelImage &panel) {
+            item.TakeLook();
+            panel.FitWholeImage(item);
+        },
+        WholeVolume);
 }
 
 void TPanelImage::CalcOptimumWindowWidthCenterImages(int widthScale, int centerScale, int gammaIndex,
