@@ -8,10 +8,12 @@
 #include "viewer/exchange/import_menu.h"
 #include "viewer/frame/analysis_window.h"
 #include "viewer/panels/mpr/panel_image_mpr.h"
+#include "viewer/windows/filter_window.h"
 
 #include <QDir>
 #include <QElapsedTimer>
 #include <QProgressDialog>
+#include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QWheelEvent>
@@ -155,7 +157,13 @@ int main(int argc, char **argv)
     panels.SelectAllImages(true);
     pulse.Print("turning all slices", [&] { panel.RotateImages90(rtmRight); });
     pulse.Print("restoring all slices", [&] { panel.RestorePrimaryImages(); });
+    window->Frame().Actions()[actFiltr].trigger();
+    for (QWidget *widget : QApplication::topLevelWidgets())
+        if (auto *const filters = dynamic_cast<TfrmFiltr *>(widget))
+            pulse.Print("a filter on all slices", [&] { filters->findChild<QPushButton *>()->click(); });
+    pulse.Print("windows that suit all slices", [&] { window->Frame().Actions()[actCalcOptimWL].trigger(); });
     panels.SelectAllImages(false);
+    pulse.Print("a film of the series", [&] { window->Frame().Actions()[actKino].trigger(); });
     pulse.Print("export with a DICOMDIR", [&] { SaveImagesDICOMDIR(panel, target.filePath("images")); });
     panel.SelectAllImages(true);
     pulse.Print("export as pictures", [&] { ExportImages(panel, target.filePath("x.jpg")); });

@@ -1,3 +1,4 @@
+#include "support/busy_image.h"
 #include "support/dialog_answers.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/viewer_window.h"
@@ -188,6 +189,31 @@ TEST_F(SmallWindows, EachSelectedImageIsFilteredOnceWhateverPanelsShowIt)
     Area().SelectAllImages(true);
     Press(*Find<TfrmFiltr>(), "Сглаж. 2");
     EXPECT_EQ(Pixels(*image), once);
+}
+
+TEST_F(SmallWindows, AStoppedFilterLeavesAllImagesAsTheyWere)
+{
+    Action(actFiltr).trigger();
+    Area().SelectAllImages(true);
+    const std::vector<IIsobr> images = Area().GetListActiveImages()->Images();
+    ASSERT_GT(images.size(), 2);
+    std::vector<std::vector<std::uint8_t>> before;
+    for (const IIsobr &image : images) {
+        before.push_back(Pixels(*image));
+        image->SetModified(false);
+    }
+    const TBusyImage busy(*images[1]);
+    bool stopped = false;
+    WhenAsked([&stopped](QWidget &progress) {
+        ClickStop(progress);
+        stopped = true;
+    });
+    Press(*Find<TfrmFiltr>(), "Сглаж. 1");
+    EXPECT_TRUE(stopped);
+    for (std::size_t i = 0; i < images.size(); ++i) {
+        EXPECT_EQ(Pixels(*images[i]), before[i]);
+        EXPECT_FALSE(images[i]->Modified());
+    }
 }
 
 TEST_F(SmallWindows, MPRClosesTheFiltersAndOffersItsOwnLayouts)

@@ -184,7 +184,9 @@ void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
 
     TFileStream &file = CreateKinoFile();
     FKinoFrameRate = 12;
-    for (const IIsobr &image : frames) {
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        TellWorkDone(static_cast<double>(i) / static_cast<double>(frames.size()));
+        const IIsobr &image = frames[i];
         const TImgRef reference(*image);
         if (!image->BitsPtr())
             continue;

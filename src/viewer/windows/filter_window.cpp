@@ -3,8 +3,11 @@
 #include "foundation/application.h"
 #include "foundation/dialog_layout.h"
 #include "foundation/wait_cursor.h"
+#include "foundation/work_progress.h"
+#include "image_model/image/image_name.h"
 #include "image_model/image/image_routines.h"
 #include "image_model/processing/image_filters.h"
+#include "platform/errors.h"
 #include "platform/files/temp_folder.h"
 
 #include <QFile>
@@ -95,9 +98,21 @@ void TfrmFiltr::Filter(int filterType)
 {
     const TWaitCursor wait;
     Forget();
-    for (const IIsobr &image : FOwner.GetListActiveImages()->Images())
-        if (CanFilter(*image))
+    std::vector<IIsobr> images = FOwner.GetListActiveImages()->Images();
+    std::erase_if(images, [](const IIsobr &image) { return !CanFilter(*image); });
+    TWorkProgress progress("Фильтр", static_cast<int>(images.size()));
+    try {
+        for (const IIsobr &image : images) {
+            progress.StepOrCancel(ImageName(*image));
             FilterImage(image, filterType);
+        }
+    } catch (const ECancelled &) {
+        Return();
+        for (const TSavedPixels &saved : FSavedPixels)
+            saved.Image->SetModified(saved.Modified);
+        Forget();
+        throw;
+    }
 }
 
 void TfrmFiltr::FilterImage(const IIsobr &image, int filterType)
@@ -119,8 +134,8 @@ void TfrmFiltr::FilterImage(const IIsobr &image, int filterType)
     }
     if (std::ranges::equal(Pixels(*image), before.Span()))
         return;
-    FSavedPixels.push_back(
-        {image, position, image->Width(), image->Height(), image->BitCount(), image->ImageProcessing()});
+    FSavedPixels.push_back({image, position, image->Width(), image->Height(), image->BitCount(),
+                            image->ImageProcessing(), image->Modified()});
     PixelsChanged(image);
 }
 

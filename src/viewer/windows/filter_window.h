@@ -30,6 +30,7 @@ private:
         std::int64_t Position;
         int Width, Height, BitCount;
         TImageProcessProcedures Steps;
+        bool Modified; // before
 
         bool FitImage() const;
     };

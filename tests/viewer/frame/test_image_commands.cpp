@@ -1,10 +1,9 @@
 #include "platform/errors.h"
+#include "support/busy_image.h"
 #include "support/dialog_answers.h"
 #include "viewer/viewing_area_window.h"
 
 #include <gtest/gtest.h>
-
-#include <future>
 
 namespace {
 
@@ -92,14 +91,7 @@ TEST_F(ImageCommands, StoppedTurningLeavesAllImagesAsTheyWere)
     }
     Panel(0).AssignImageList(Window.List, {images.front()->SeriesID()}, false);
     Area.SelectAllImages(true);
-    std::promise<void> locked;
-    const auto slow = std::async(std::launch::async, [&] {
-        images[1]->Lock();
-        locked.set_value();
-        std::this_thread::sleep_for(std::chrono::milliseconds(400));
-        images[1]->UnLock();
-    });
-    locked.get_future().wait();
+    const TBusyImage busy(*images[1]);
     WhenAsked([](QWidget &progress) { ClickStop(progress); });
     EXPECT_THROW(Panel(0).RotateImages90(rtmRight), ECancelled);
     for (const IIsobr &image : images) {

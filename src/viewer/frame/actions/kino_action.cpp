@@ -1,7 +1,7 @@
 #include "viewer/frame/actions/kino_action.h"
 
 #include "foundation/application.h"
-#include "foundation/wait_cursor.h"
+#include "foundation/work_progress.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/frame/viewer_frame.h"
 
@@ -49,9 +49,10 @@ IIsobr TKinoAction::MakeFilm() const
             images.Add(image);
     if (images.Count() < 2)
         return nullptr;
-    const TWaitCursor wait;
     const auto film = std::make_shared<TIsobr>();
-    film->CreateImageKinoFromImageList(images);
+    TWorkProgress progress("Кино", 1);
+    progress.StepOrCancel("Создание кино");
+    progress.Run([&] { film->CreateImageKinoFromImageList(images); });
     film->SetProtocol(images.Items(0)->Protocol());
     // Else lengths would be wrong: a film has one spacing for all its frames.
     const TIsobr &first = *images.Items(0);
