@@ -178,6 +178,7 @@ private:
     void AssignViews(bool fromLast);                      // from the scroll position on
     void AddImages(const TIsobrItemList &list);           // of all series or those of the filter
     std::vector<TPanelImage *> AllPanels();               // this one first
+    std::vector<IIsobr> ImagesToChange(TCommandReach reach);
     using TImagesChange = std::function<void(const std::vector<IIsobr> &images)>;
     void ChangeActiveImages(const TImagesChange &change, const TItemCommand &show,
                             TCommandReach reach = ActiveItems);

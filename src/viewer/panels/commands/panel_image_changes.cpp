@@ -2,24 +2,33 @@
 
 #include "foundation/work_progress.h"
 #include "image_model/image/image_name.h"
+#include "platform/work_steps.h"
 
 #include <unordered_set>
 
 // Commands that change the images themselves, not only how a panel shows them.
 
-// An image that stands in several panels changes once; `show` follows for each of its items.
-void TPanelImage::ChangeActiveImages(const TImagesChange &change, const TItemCommand &show,
-                                     TCommandReach reach)
+// Each once, in however many panels it stands.
+std::vector<IIsobr> TPanelImage::ImagesToChange(TCommandReach reach)
 {
     std::vector<IIsobr> images;
-    std::unordered_set<IIsobr> changed;
+    std::unordered_set<IIsobr> known;
     ApplyToActiveItems(
         [&](TIsobrListPanelItem &item, TPanelImage &) {
-            if (!item.Isobr->Empty() && changed.insert(item.Isobr).second)
+            if (!item.Isobr->Empty() && known.insert(item.Isobr).second)
                 images.push_back(item.Isobr);
         },
         reach);
+    return images;
+}
+
+// `show` follows for each item of the images.
+void TPanelImage::ChangeActiveImages(const TImagesChange &change, const TItemCommand &show,
+                                     TCommandReach reach)
+{
+    const std::vector<IIsobr> images = ImagesToChange(reach);
     change(images);
+    std::unordered_set<IIsobr> changed(images.begin(), images.end());
     ApplyToActiveItems(
         [&](TIsobrListPanelItem &item, TPanelImage &panel) {
             if (item.Isobr->Empty())
@@ -94,9 +103,18 @@ void TPanelImage::RestorePrimaryImages()
 void TPanelImage::CalcOptimumWindowWidthCenterImages(int widthScale, int centerScale, int gammaIndex,
                                                      bool filter)
 {
+    const std::vector<IIsobr> images = ImagesToChange(WholeVolume);
+    TWorkProgress progress("Яркость и контраст", 1);
+    progress.Step("Подбор по изображениям");
+    progress.RunToEnd([&] {
+        for (std::size_t i = 0; i < images.size(); ++i) {
+            TellWorkDone(static_cast<double>(i) / static_cast<double>(images.size()));
+            images[i]->CalculateMinMaxOptimal(widthScale, centerScale, gammaIndex, filter);
+        }
+    });
+    progress.Hide();
     ApplyToActiveItems(
-        [=](TIsobrListPanelItem &item, TPanelImage &) {
-            item.Isobr->CalculateMinMaxOptimal(widthScale, centerScale, gammaIndex, filter);
+        [](TIsobrListPanelItem &item, TPanelImage &) {
             item.IsobrPanelData.WindowWidth = item.Isobr->WindowWidth();
             item.IsobrPanelData.WindowCenter = item.Isobr->WindowCenter();
         },
