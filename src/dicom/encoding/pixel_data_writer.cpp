@@ -144,7 +144,7 @@ void TPixelWriter::WriteEncapsulated()
 
 void TPixelWriter::WriteFrame(std::size_t index, bool withLength)
 {
-    TellWorkDone(static_cast<double>(index - FFirst) / static_cast<double>(FEnd - FFirst));
+    TellWorkDone(static_cast<std::int64_t>(index - FFirst), static_cast<std::int64_t>(FEnd - FFirst));
     const TDicomImageData &frame = *FElement.Frames()[index];
     if (FTranscodeAll || NeedsTranscoding(frame, FSyntax))
         WriteTranscodedFrame(index, withLength);

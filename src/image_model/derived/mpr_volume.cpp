@@ -82,7 +82,7 @@ ThxMPRVolume::ThxMPRVolume(const std::vector<IIsobr> &images)
     FSamples.Data = samples;
     FSamples.MinValue = std::numeric_limits<std::int32_t>::max();
     for (const TSlice &slice : slices) {
-        TellWorkDone(static_cast<double>(&slice - slices.data()) / static_cast<double>(slices.size()));
+        TellWorkDone(&slice - slices.data(), std::ssize(slices));
         FSamples.MinValue = std::min(FSamples.MinValue, ToVolumeValue(*slice.Image, slice.Image->PlotnMin()));
         CopySlice(*slice.Image, samples);
         samples += sliceSize;

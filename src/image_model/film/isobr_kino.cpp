@@ -123,7 +123,7 @@ void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use, int fir
     last = std::min(last, FKinoFrameCount - 1);
     TByteBuffer frame(static_cast<std::size_t>(SizeIsobr()));
     for (int i = first; i <= last; ++i) {
-        TellWorkDone(static_cast<double>(i - first) / (last - first + 1));
+        TellWorkDone(i - first, last - first + 1);
         FKinoFile.ReadFrame(i, frame);
         lock.unlock(); // views may show the film meanwhile
         use(frame.Span());
@@ -184,9 +184,8 @@ void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
 
     TFileStream &file = CreateKinoFile();
     FKinoFrameRate = 12;
-    for (std::size_t i = 0; i < frames.size(); ++i) {
-        TellWorkDone(static_cast<double>(i) / static_cast<double>(frames.size()));
-        const IIsobr &image = frames[i];
+    for (const IIsobr &image : frames) {
+        TellWorkDone(&image - frames.data(), std::ssize(frames));
         const TImgRef reference(*image);
         if (!image->BitsPtr())
             continue;

@@ -169,7 +169,7 @@ void TIsobr::ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames
     const std::optional<TValueRange> padding = ReadPadding(source, PixelFormat() == hpf16bitS);
     TFileStream *const film = isFilm ? &CreateKinoFile() : nullptr;
     for (int i = 0, count = isFilm ? FKinoFrameCount : 1; i < count; ++i) {
-        TellWorkDone(static_cast<double>(i) / count);
+        TellWorkDone(i, count);
         if (!frames.DecompressData(i))
             throw EDataError("В файле нет кадра " + std::to_string(i + 1) + ".");
         TDicomImageData &frame = *frames.GetImagedata(i);

@@ -140,7 +140,7 @@ void CopyWholeFile(const QString &source, const QString &target)
         const TByteBuffer piece =
             from.ReadBuffer(static_cast<std::uint64_t>(std::min(pieceSize, size - from.Position())));
         to.Write(piece.Data(), piece.Size());
-        TellWorkDone(static_cast<double>(from.Position()) / static_cast<double>(size));
+        TellWorkDone(from.Position(), size);
     }
     to.Commit();
 }

@@ -1,7 +1,7 @@
-#include "../tests/network/peer_program.h"
 #include "archive/saving_databases.h"
 #include "archive/study_package.h"
 #include "foundation/controls/grid/db_grid.h"
+#include "network/peer_program.h"
 #include "platform/files/paths.h"
 #include "support/dialog_answers.h"
 #include "support/files.h"

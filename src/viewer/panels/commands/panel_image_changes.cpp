@@ -107,9 +107,9 @@ void TPanelImage::CalcOptimumWindowWidthCenterImages(int widthScale, int centerS
     TWorkProgress progress("Яркость и контраст", 1);
     progress.Step("Подбор по изображениям");
     progress.RunToEnd([&] {
-        for (std::size_t i = 0; i < images.size(); ++i) {
-            TellWorkDone(static_cast<double>(i) / static_cast<double>(images.size()));
-            images[i]->CalculateMinMaxOptimal(widthScale, centerScale, gammaIndex, filter);
+        for (const IIsobr &image : images) {
+            TellWorkDone(&image - images.data(), std::ssize(images));
+            image->CalculateMinMaxOptimal(widthScale, centerScale, gammaIndex, filter);
         }
     });
     progress.Hide();

@@ -65,7 +65,7 @@ bool TfrmPanelImageAll::ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout)
     progress.Run([&] {
         const TWorkPart rest(VolumePart, 1);
         for (const TPanelTypeMPR type : AllPanelTypesMPR) {
-            TellWorkDone(static_cast<double>(type) / AllPanelTypesMPR.size());
+            TellWorkDone(type, std::ssize(AllPanelTypesMPR));
             ShowMiddle(planes->Slice(type), *images[type]);
         }
     });
