@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <unordered_set>
 
 namespace {
 
@@ -251,18 +252,19 @@ IIsobr TIsobrList::FindIsobrForInstanceUID(const IIsobr &view)
     return known->second;
 }
 
-void TIsobrList::DeleteIsobr(const IIsobr &item)
+void TIsobrList::DeleteImages(const std::vector<IIsobr> &images)
 {
-    const IIsobr kept = item; // the argument may be an entry of this list
+    const std::unordered_set<IIsobr> deleted(images.begin(), images.end());
     {
         const std::scoped_lock lock(FMutex);
         FImagesByUID.clear();
-        std::erase(FList, kept);
+        std::erase_if(FList, [&](const IIsobr &image) { return deleted.contains(image); });
         for (const IIsobr &image : FList)
-            if (image->RefImage() == kept)
+            if (deleted.contains(image->RefImage()))
                 image->SetRefImage(nullptr);
     }
-    kept->SetSeries(nullptr); // others may hold the image, and it would keep an empty series in the list
+    for (const IIsobr &image : images) // others may hold it, and it would keep an empty series in the list
+        image->SetSeries(nullptr);
 }
 
 void TIsobrList::DeleteIsobrInd(int index)

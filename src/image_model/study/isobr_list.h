@@ -64,7 +64,8 @@ public:
     bool FindImage(const TIsobrDBID &id) const;
     // The image that the view's header refers to, such as the scout of a slice.
     IIsobr FindIsobrForInstanceUID(const IIsobr &view);
-    void DeleteIsobr(const IIsobr &item);
+    void DeleteIsobr(const IIsobr &item) { DeleteImages({item}); }
+    void DeleteImages(const std::vector<IIsobr> &images);
     void DeleteIsobrInd(int index);
     void DeleteEmptyStudy(const IProtocolItem &study); // stays while it has images
     // The highest numbers in use, from which new images are numbered.

@@ -190,8 +190,7 @@ void TframeAnalisIsobr::ForgetImages(ThxThreadMessageDlg &thread, const std::vec
     thread.Synchronize([&] {
         FKino->Close();
         FArrivals.Forget(); // the panels take those of other studies from the list
-        for (const IIsobr &image : images)
-            FIsobrList.DeleteIsobr(image);
+        FIsobrList.DeleteImages(images);
         ImageListChanged();
     });
 }

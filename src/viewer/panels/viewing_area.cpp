@@ -131,12 +131,13 @@ void TfrmPanelImageAll::DeleteAllImagesProtocol(int numberKartImg, int numberIss
 {
     if (!FIsobrList)
         return;
-    for (const IIsobr &image : FIsobrList->Images()) {
+    std::vector<IIsobr> images = FIsobrList->Images();
+    std::erase_if(images, [=](const IIsobr &image) {
         const IProtocolItem study = image->Protocol();
-        if (study && study->ProtocolData().NumberKartImg == numberKartImg
-            && study->ProtocolData().NumberIsslImg == numberIsslImg)
-            FIsobrList->DeleteIsobr(image);
-    }
+        return !study || study->ProtocolData().NumberKartImg != numberKartImg
+               || study->ProtocolData().NumberIsslImg != numberIsslImg;
+    });
+    FIsobrList->DeleteImages(images);
     ReLoadPanelImageAll();
 }
 

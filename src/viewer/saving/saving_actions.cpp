@@ -196,8 +196,7 @@ void TSavingActions::Delete()
 
 void TSavingActions::RemoveImages(const std::vector<IIsobr> &images)
 {
-    for (const IIsobr &image : images)
-        FFrame.Images().DeleteIsobr(image);
+    FFrame.Images().DeleteImages(images);
     FFrame.ImageListChanged();
     TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel();
     if (!panel || (panel->ActiveImage() && panel->ActiveImage()->IsobrView()))

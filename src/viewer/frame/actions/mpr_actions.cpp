@@ -116,8 +116,7 @@ void TMPRActions::SaveSeries()
         SavePositions(*panel, saved);
     } catch (const ECancelled &) {
         error = std::current_exception();
-        for (const IIsobr &image : saved)
-            FPanels.GetIsobrList()->DeleteIsobr(image);
+        FPanels.GetIsobrList()->DeleteImages(saved);
         FPanels.ReLoadPanelImageAll();
     } catch (...) {
         error = std::current_exception();
