@@ -84,7 +84,7 @@ TldbProtocolImages::~TldbProtocolImages()
     // In use elsewhere: whoever closes it last tidies it up.
     try {
         if (!FLockFile.Locked())
-            LockDatabase();
+            TryLockDatabase();
         CloseDatabase();
     } catch (const std::exception &) {
     }

@@ -1,5 +1,6 @@
 #include "image_model/image/palettes.h"
 #include "platform/files/byte_stream.h"
+#include "platform/retry_pause.h"
 #include "support/files.h"
 #include "support/memory.h"
 #include "support/study_images.h"
@@ -250,6 +251,15 @@ TEST_F(LocalImages, BusyFolderIsSaid)
                   "Пожалуйста, подождите и повторите.\r\nБД уже заблокирована");
     }
     EXPECT_THROW(MakeStudy(5), std::runtime_error);
+    study->LocalDB().UnLockDatabase();
+
+    // Closing does not wait: whoever has the study goes on with its files.
+    IProtocolItem closed = MakeStudy(5);
+    study->LocalDB().LockDatabase();
+    int pauses = 0;
+    const TPauseWatch watch([&pauses](std::chrono::milliseconds) { ++pauses; });
+    closed.reset();
+    EXPECT_EQ(pauses, 0);
     study->LocalDB().UnLockDatabase();
     EXPECT_TRUE(other.TryLock(FileOf("lock"), TLockKind::Exclusive));
     TldbProtocolImages::BusyTimeout = timeout;

@@ -112,18 +112,14 @@ bool TframeAnalisIsobr::ImportIsobr(const IIsobr &image)
     if (!image->Protocol())
         image->SetProtocol(OpenStudyOf(*image, FIsobrList));
 
-    TldbProtocolImages &database = image->Protocol()->LocalDB();
-    database.LockDatabase();
-    bool accepted = false;
+    // Without the lock of the study's folder, which a save or a load has for as long as it takes.
     try {
-        accepted = FIsobrList.AddNewIsobr(image, true, 0) >= 0;
-        if (accepted)
-            database.SaveImageTemp(*image);
+        if (FIsobrList.AddNewIsobr(image, true, 0) < 0)
+            return false;
+        image->Protocol()->LocalDB().SaveImageTemp(*image);
+        return true;
     } catch (...) {
         FIsobrList.DeleteIsobr(image); // nobody could read its pixels again
-        database.UnLockDatabase();
         throw;
     }
-    database.UnLockDatabase();
-    return accepted;
 }

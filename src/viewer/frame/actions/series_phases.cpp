@@ -2,6 +2,8 @@
 
 #include "archive/local_images.h"
 #include "dicom/dataset.h"
+#include "foundation/work_progress.h"
+#include "platform/work_steps.h"
 
 #include <QScopeGuard>
 
@@ -56,14 +58,13 @@ std::vector<TPhaseImage> FindSeriesPhases(const std::vector<IIsobr> &series)
 
 namespace {
 
-void AddPhaseImage(TIsobrList &list, const TPhaseImage &item, TldbProtocolImages &database)
+void AddPhaseImage(TIsobrList &list, const TPhaseImage &item, const IIsobr &copy)
 {
-    const IIsobr copy = item.Image->CloneIsobr();
     // From here its pixels are read back when a view needs them.
     const auto release = qScopeGuard([&copy] { copy->ReleaseImgRef(); });
     copy->SetSeries(nullptr);
     if (list.AddNewIsobr(copy, false, item.Phase) >= 0)
-        database.SaveImageTemp(*copy);
+        copy->Protocol()->LocalDB().SaveImageTemp(*copy);
 }
 
 } // namespace
@@ -79,15 +80,20 @@ TPhaseSplit SplitSeriesByPhases(TIsobrList &list, const IIsobr &image, const std
     const std::vector<TPhaseImage> images = FindSeriesPhases(series);
     if (images.empty())
         return psNoPhases;
-    TldbProtocolImages &database = study->LocalDB();
-    database.LockDatabase();
+    std::vector<IIsobr> copies;
+    TWorkProgress progress("Разделение по фазам", 1);
     try {
-        for (const TPhaseImage &item : images)
-            AddPhaseImage(list, item, database);
+        progress.StepOrCancel("Копирование изображений");
+        progress.Run([&] {
+            for (const TPhaseImage &item : images) {
+                TellWorkDone(std::ssize(copies), std::ssize(images));
+                copies.push_back(item.Image->CloneIsobr());
+                AddPhaseImage(list, item, copies.back());
+            }
+        });
     } catch (...) {
-        database.UnLockDatabase();
+        list.DeleteImages(copies);
         throw;
     }
-    database.UnLockDatabase();
     return psSplit;
 }
