@@ -148,10 +148,15 @@ void TWorkProgress::Run(const std::function<void()> &work)
     stopHere();
 }
 
-void TWorkProgress::RunToEnd(const std::function<void()> &work)
+void TWorkProgress::MustEnd()
 {
     FDialog.setCancelButton(nullptr);
     QObject::disconnect(&FDialog, &QProgressDialog::canceled, nullptr, nullptr); // closing it does, too
+}
+
+void TWorkProgress::RunToEnd(const std::function<void()> &work)
+{
+    MustEnd();
     Run(work);
 }
 
@@ -162,6 +167,17 @@ void TWorkProgress::SyncOrCancel(const QString &folder)
         TellWorkDone(1);
         SyncFolder(folder);
     });
+}
+
+void RunStepsToEnd(const QString &title, const QString &subject, int count,
+                   const std::function<void(int)> &step)
+{
+    TWorkProgress progress(title, count);
+    progress.MustEnd();
+    for (int i = 0; i < count; ++i) {
+        progress.Step(subject);
+        step(i);
+    }
 }
 
 TWaitProgress::TWaitProgress(const QString &title, const QString &reason)

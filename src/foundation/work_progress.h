@@ -22,7 +22,8 @@ public:
     // Does the work of a step, or a part of it, on another thread, so that the window lives. Raises
     // what the work raises, and ECancelled once the user has stopped it.
     void Run(const std::function<void()> &work);
-    void RunToEnd(const std::function<void()> &work); // the last work, which cannot be stopped
+    void MustEnd(); // from here it cannot be stopped
+    void RunToEnd(const std::function<void()> &work);
     // SyncFolder as the end of a batch of files.
     void SyncOrCancel(const QString &folder);
     void Hide() { FDialog.reset(); }
@@ -44,6 +45,10 @@ private:
     QElapsedTimer FShown; // when the window last had its turn
     int FBegun = 0;       // steps
 };
+
+// Work that must not stop halfway: putting things back, which can take as long as changing them did.
+void RunStepsToEnd(const QString &title, const QString &subject, int count,
+                   const std::function<void(int)> &step);
 
 // While it lives, the main thread stays no frozen window when others hold its work up: it says so,
 // and the user can stop the wait, which raises ECancelled.

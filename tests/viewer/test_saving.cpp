@@ -1,4 +1,5 @@
 #include "archive/databases/image_volume_writer.h"
+#include "support/busy_image.h"
 #include "support/dialog_answers.h"
 #include "support/image_databases.h"
 #include "support/study_images.h"
@@ -82,6 +83,43 @@ TEST_F(SavingWindow, SavesAndDeletes)
     EXPECT_EQ(SavedImages(), 1);
     Window->close(); // asks nothing
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }));
+}
+
+// As while it is saved or loaded: what a device delivers does not come twice.
+TEST_F(SavingWindow, TakesPicturesWhileTheStudyIsInUse)
+{
+    const IProtocolItem elsewhere = MakeStudy(5);
+    elsewhere->LocalDB().LockDatabase();
+    const auto timeout = std::exchange(TldbProtocolImages::BusyTimeout, std::chrono::milliseconds(0));
+    const IIsobr made = MakeImage(Frame().Images().ProtocolCurr(), *MakeSlice(3, 64, 64));
+    const std::vector<std::uint8_t> pixels = PixelsOf(*made);
+    Frame().AddNewImage(made, NowDateTime());
+    EXPECT_EQ(Frame().Images().Count(), 3);
+    EXPECT_EQ(PixelsOf(*made), pixels);
+    Action(actSeriiPhase).trigger(); // all lie in one place
+    EXPECT_EQ(Frame().Images().Count(), 5);
+    TldbProtocolImages::BusyTimeout = timeout;
+    elsewhere->LocalDB().UnLockDatabase();
+}
+
+TEST_F(SavingWindow, StopsDeletingWhereTheUserSays)
+{
+    for (int number = 3; number <= 20; ++number)
+        Frame().ImportIsobr(
+            MakeImage(Frame().Images().ProtocolCurr(), *MakeSlice(number, 64, 64), Numbered(1, number)));
+    Frame().ImageListChanged();
+    Action(actSave).trigger();
+    ASSERT_TRUE(SavingEnds());
+    Frame().ImagesPanel().SelectAllImages(true);
+    const TBusyImage busy(*Frame().Images().Items(10));
+    WhenAsked([](QWidget &question) {
+        WhenAsked([](QWidget &progress) { ClickStop(progress); });
+        Click(question, "Yes");
+    });
+    Action(actDelete).trigger();
+    EXPECT_GT(Frame().Images().Count(), 0);
+    EXPECT_LT(Frame().Images().Count(), 20);
+    EXPECT_EQ(SavedImages(), Frame().Images().Count());
 }
 
 TEST_F(SavingWindow, StopsAFilmOfWhatIsDeleted)

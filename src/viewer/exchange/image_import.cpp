@@ -13,6 +13,7 @@
 #include <QScopeGuard>
 
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -82,13 +83,14 @@ IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
     bool accepted = false;
     const auto dropStudy = qScopeGuard([&] {
         if (!accepted)
-            DropStudyMadeFor(*image);
+            DropStudyMadeFor(image->Protocol());
     });
-    accepted = FFrame.ImportIsobr(image);
-    if (!accepted)
-        return nullptr;
-    FImported.push_back(image);
-    return image;
+    FProgress.Run([&] { // mammograms are turned and written anew
+        accepted = FFrame.ImportIsobr(image);
+        if (accepted)
+            FImported.push_back(image);
+    });
+    return accepted ? image : nullptr;
 }
 
 IIsobr TImageImport::TryImport(const QString &failure, const std::function<void(TIsobr &)> &read)
@@ -175,9 +177,8 @@ void TImageImport::ShowLeftOut()
     FFrame.ShowLeftOut("Импортированы не все изображения.", lines);
 }
 
-void TImageImport::DropStudyMadeFor(const TIsobr &image)
+void TImageImport::DropStudyMadeFor(const IProtocolItem &study)
 {
-    const IProtocolItem study = image.Protocol();
     if (study && study->SerialNumber() > FLastStudyBefore)
         FFrame.Images().DeleteEmptyStudy(study);
 }
@@ -187,10 +188,11 @@ void TImageImport::TakeBack()
     if (FImported.empty())
         return;
     TIsobrList &list = FFrame.Images();
-    for (const IIsobr &image : std::exchange(FImported, {})) {
-        list.DeleteIsobr(image);
-        DropStudyMadeFor(*image);
-    }
+    list.DeleteImages(FImported);
+    std::unordered_set<IProtocolItem> studies;
+    for (const IIsobr &image : std::exchange(FImported, {}))
+        if (studies.insert(image->Protocol()).second)
+            DropStudyMadeFor(image->Protocol());
     if (list.ProtocolCount() == 0)
         list.Clear();          // the numbers begin anew
     FFrame.ImageListChanged(); // something else may have shown them already

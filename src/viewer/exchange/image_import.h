@@ -27,7 +27,7 @@ public:
 
 private:
     void TakeBack();
-    void DropStudyMadeFor(const TIsobr &image);               // unless others have come into it
+    void DropStudyMadeFor(const IProtocolItem &study);        // unless others have come into it
     IIsobr Import(const std::function<void(TIsobr &)> &read); // raises
     void ShowLeftOut();
 

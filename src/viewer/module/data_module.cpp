@@ -7,6 +7,7 @@
 #include "foundation/select_pacs_host.h"
 #include "foundation/work_progress.h"
 #include "image_model/formats/dicom_export.h"
+#include "image_model/image/image_name.h"
 #include "network/client/client.h"
 #include "platform/errors.h"
 #include "platform/files/paths.h"
@@ -250,8 +251,13 @@ void TdtmAnalisIMG::DeleteIsobrFromBD(const std::vector<IIsobr> &images,
 {
     if (!HasHost())
         return;
-    const TWaitProgress progress("Удаление изображений");
-    ::DeleteIsobrFromBD(*dtbIBKartProtocol(), FPacsDatabaseName, images, deleted);
+    const QString title = "Удаление изображений";
+    const TWaitProgress waits(title);
+    TWorkProgress progress(title, static_cast<int>(images.size()));
+    ::DeleteIsobrFromBD(*dtbIBKartProtocol(), FPacsDatabaseName, images, [&](const IIsobr &image) {
+        deleted(image);
+        progress.StepOrCancel(ImageName(*image));
+    });
 }
 
 void TdtmAnalisIMG::AddWindow(QObject *window) const

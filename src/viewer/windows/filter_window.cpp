@@ -107,6 +107,7 @@ void TfrmFiltr::Filter(int filterType)
             FilterImage(image, filterType);
         }
     } catch (const ECancelled &) {
+        progress.Hide();
         Return();
         for (const TSavedPixels &saved : FSavedPixels)
             saved.Image->SetModified(saved.Modified);
@@ -156,14 +157,15 @@ bool TfrmFiltr::TSavedPixels::FitImage() const
 void TfrmFiltr::Return()
 {
     const TWaitCursor wait;
-    for (const TSavedPixels &saved : FSavedPixels) {
+    RunStepsToEnd("Фильтр", "Возврат…", static_cast<int>(FSavedPixels.size()), [this](int i) {
+        const TSavedPixels &saved = FSavedPixels[i];
         if (!saved.FitImage())
-            continue;
+            return;
         const TImgRef reference(*saved.Image);
         FBufferStream->SetPosition(saved.Position);
         saved.Image->SetBits(FBufferStream->ReadBuffer(static_cast<std::uint64_t>(saved.Image->SizeIsobr())));
         PixelsChanged(saved.Image);
-    }
+    });
 }
 
 void TfrmFiltr::RestorePrimary()

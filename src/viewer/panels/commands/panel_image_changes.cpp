@@ -47,7 +47,8 @@ namespace {
 void TurnImages(const std::vector<IIsobr> &images, const std::function<void(TIsobr &)> &turn,
                 const std::function<void(TIsobr &)> &turnBack)
 {
-    TWorkProgress progress("Поворот изображений", static_cast<int>(images.size()));
+    const QString title = "Поворот изображений";
+    TWorkProgress progress(title, static_cast<int>(images.size()));
     std::vector<std::pair<IIsobr, bool>> turned; // and whether it had been modified
     try {
         for (const IIsobr &image : images) {
@@ -57,10 +58,11 @@ void TurnImages(const std::vector<IIsobr> &images, const std::function<void(TIso
             turned.emplace_back(image, modified);
         }
     } catch (...) {
-        for (const auto &[image, modified] : turned) {
-            turnBack(*image);
-            image->SetModified(modified);
-        }
+        progress.Hide();
+        RunStepsToEnd(title, "Прежний вид…", static_cast<int>(turned.size()), [&](int i) {
+            turnBack(*turned[i].first);
+            turned[i].first->SetModified(turned[i].second);
+        });
         throw;
     }
 }
