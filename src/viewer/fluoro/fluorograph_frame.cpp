@@ -5,7 +5,6 @@
 #include "image_model/study/study_item.h"
 #include "viewer/fluoro/fluorograph_settings.h"
 #include "viewer/frame/status_line.h"
-#include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/window_notices.h"
 #include "viewer/print/print_form.h"
 
@@ -59,7 +58,7 @@ TfrmAnalisImageFlu::TfrmAnalisImageFlu(QWidget *parent, const TdtmAnalisIMG &dat
     layout->activate();
     splitter->setSizes(
         {std::max(splitter->height() - settings.SeriesPanelHeight, 1), settings.SeriesPanelHeight});
-    setFocusProxy(&Panel().ScrollBar());
+    setFocusProxy(FPanelIsobr.get());
     show();
     EnableChange = true;
 }

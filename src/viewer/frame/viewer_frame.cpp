@@ -29,7 +29,6 @@
 #include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/frame/side_band.h"
 #include "viewer/frame/status_line.h"
-#include "viewer/panels/scroll_bar.h"
 #include "viewer/saving/saving_actions.h"
 #include "viewer/tools/analysis_actions.h"
 #include "viewer/windows/window_actions.h"
@@ -154,7 +153,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     CreateButtons(*images);
     if (mode == raRedakt)
         StartEditing();
-    setFocusProxy(&FPanelIsobr->ActivePanel()->ScrollBar());
+    setFocusProxy(FPanelIsobr.get());
 
     if (mode != raNoLoad && mode != raDicomQRViewer && mode != raImageViewerARM)
         StartLoadImages();
@@ -328,7 +327,7 @@ void TframeAnalisIsobr::SaveSettings()
 
 void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 {
-    if (panel->PanelImageOwner() != FPanelIsobr.get())
+    if (panel != FPanelIsobr->ActivePanel())
         return;
     const IIsobr image = panel->ActiveImage() ? panel->ActiveImage()->IsobrView() : nullptr;
     if (flags & icfPalette)

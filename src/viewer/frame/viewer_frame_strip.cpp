@@ -6,14 +6,14 @@
 #include "viewer/frame/menus/setup_menu.h"
 #include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/frame/side_band.h"
-#include "viewer/panels/scroll_bar.h"
 
 void TframeAnalisIsobr::CreateSeriesStrip()
 {
     frmSelectSerii = std::make_unique<TfrmSelectSeriiNew>(this, FIsobrList, *this);
     const auto load = [this](TPanelImage &panel, int seriesID) {
         ppmSelect->LoadSeries(panel, seriesID);
-        panel.ScrollBar().setFocus(); // for the keys
+        panel.SetActive(true);
+        FPanelIsobr->setFocus(); // the strip has taken it
     };
     frmSelectSerii->OnLoadSeries = [this, load](int seriesID) {
         load(*FPanelIsobr->ActivePanel(), seriesID);

@@ -54,6 +54,7 @@ TImageView::TImageView(TPanelImage *parentPanel)
 {
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
+    setFocusProxy(parentPanel);
 }
 
 TImageView::~TImageView()
@@ -124,6 +125,8 @@ void TImageView::ShowFrameBar()
     if (!FScrollBar) {
         FScrollBar = new ThxScrollBar(Qt::Vertical, this);
         ConnectHandler(FScrollBar, &QScrollBar::valueChanged, this, &TImageView::KinoScrollBarChange);
+        FScrollBar->setFocusPolicy(Qt::ClickFocus); // the keys then step its frames
+        FScrollBar->OnPress = [this] { SetActive(true); };
         PlaceFrameBar();
     }
     FScrollBar->SetRange(std::max(image->KinoFrameCount() - 1, 0), 1);

@@ -142,6 +142,7 @@ private:
     int CalcTextHeight(double width, double height) const;
 
     bool OverSelectMark(QPoint pos) const;
+    bool IsSelecting(const QMouseEvent &event) const;
     ThxCustomMeasuringTool *MeasuringTool() const; // that has the mouse
     void PressImage(QMouseEvent &event);
     bool ShowsMeasuringTools() const;

@@ -65,13 +65,11 @@ void TImageView::mousePressEvent(QMouseEvent *event)
         tool->MouseDown(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
         return;
     }
+    setFocus(Qt::MouseFocusReason);
     if (!OnPaintDrawing && (FBitmapOverlayHand->Press(*event) || FOverlayHand->Press(*event))) {
         SetActive(true);
         return;
     }
-    ThxScrollBar &bar = FParentPanel->ScrollBar();
-    if (bar.isVisible() && !bar.hasFocus())
-        bar.setFocus(Qt::MouseFocusReason);
     FMouseEventMode = bmModeNone;
     if (!FItem && FParentPanel->PanelType() == ptView) {
         FParentPanel->SetActive(true);
@@ -93,11 +91,16 @@ void TImageView::PressImage(QMouseEvent &event)
     if (event.button() & bothButtons && (event.buttons() & bothButtons) == bothButtons) {
         SaveMousePos = event.pos();
         FMouseEventMode = bmScrollImages;
-    } else if (isLeft && (OverSelectMark(event.pos()) || event.modifiers() & Qt::ControlModifier)) {
+    } else if (isLeft && IsSelecting(event)) {
         SetSelected(!Selected());
     } else if (!CaptureMeasuringTool(event)) {
         StartDrag(event);
     }
+}
+
+bool TImageView::IsSelecting(const QMouseEvent &event) const
+{
+    return OverSelectMark(event.pos()) || event.modifiers() & Qt::ControlModifier;
 }
 
 bool TImageView::OverSelectMark(QPoint pos) const
@@ -399,7 +402,8 @@ void TImageView::mouseDoubleClickEvent(QMouseEvent *event)
         && FItem->Isobr->MeasuringToolList().DblClick(*this, ToPoint(event->pos()),
                                                       FItem->IsobrPanelData.ImageViewArea))
         return;
-    FParentPanel->AnalisImageForm().ImageDblClick(this);
+    if (!IsSelecting(*event))
+        FParentPanel->AnalisImageForm().ImageDblClick(this);
 }
 
 bool TImageView::MouseWheel(int notches)

@@ -23,6 +23,8 @@ TPanelImage::TPanelImage(QWidget *parent, IPanelImageOwner *owner, IAnalisImageF
     setAttribute(Qt::WA_OpaquePaintEvent);
     FIsobrListPanel.FitNewItem = [this](TIsobrListPanelItem &item) { FitItem(item); };
     CreateScrollBar();
+    if (options.ShowScrollBar)
+        setFocusPolicy(Qt::TabFocus);
     ImagesPanelList().RegisterPanel(this);
 }
 
@@ -41,7 +43,11 @@ void TPanelImage::CreateScrollBar()
         FOptions.ScrollBarOrientation == soHorzTop || FOptions.ScrollBarOrientation == soHorzBottom;
     FScrollBar = new ThxScrollBar(horizontal ? Qt::Horizontal : Qt::Vertical, this);
     FScrollBar->SetRange(0, 1);
-    FScrollBar->OnEnter = [this] { SetActive(true); };
+    FScrollBar->setFocusPolicy(Qt::NoFocus);
+    FScrollBar->OnPress = [this] {
+        setFocus(Qt::MouseFocusReason);
+        SetActive(true);
+    };
     FScrollBar->setVisible(FOptions.ShowScrollBar);
     ConnectHandler(FScrollBar, &QScrollBar::valueChanged, this, [this](int pos) { ScrollImages(pos); });
 }
@@ -68,13 +74,13 @@ void TPanelImage::RebuildImageViews()
     if (FActiveImage) {
         activeItem =
             ScrollPos() + static_cast<int>(std::ranges::find(FImageView, FActiveImage) - FImageView.begin());
-        FActiveImage->SetActive(false);
+        SetActiveImage(nullptr);
     }
     CreateImageViews(count);
     const int lastPos = std::max(0, FIsobrListPanel.Count() - count);
     const int pos = FOptions.EmptyImage ? ScrollPos() : std::min(lastPos, activeItem);
     const int active = activeItem - pos;
-    FImageView[active < count ? active : FOptions.EmptyImage ? count - 1 : 0]->SetActive(true);
+    SetActiveImage(FImageView[active < count ? active : FOptions.EmptyImage ? count - 1 : 0]);
     ArrangeViews();
     ScrollImages(pos);
 }
@@ -97,6 +103,11 @@ void TPanelImage::CreateImageViews(int count)
         FImageView.push_back(CreateImageView());
         FImageView.back()->show();
     }
+}
+
+void TPanelImage::keyPressEvent(QKeyEvent *event)
+{
+    FScrollBar->event(event);
 }
 
 void TPanelImage::resizeEvent(QResizeEvent *)

@@ -161,6 +161,7 @@ public:
     void RepaintImage(const IIsobr &image, bool imageSizeChange);
 
 protected:
+    void keyPressEvent(QKeyEvent *event) override; // they are for the scroll bar
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
     virtual TImageView *CreateImageView();

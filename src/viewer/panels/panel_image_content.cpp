@@ -47,7 +47,7 @@ void TPanelImage::AssignImageList(const TIsobrItemList &list, const TImageSerFil
     FSeriesAll = seriesAll;
     AddImages(list);
     if (!FImageView.empty())
-        FImageView.front()->SetActive(true);
+        SetActiveImage(FImageView.front());
     ScrollImages(0, scrollSinchroDisabled);
 }
 
@@ -112,7 +112,7 @@ void TPanelImage::AssignImageListAll(const TIsobrItemList &list, int scrollPos)
         const int lastPos = std::max(0, FIsobrListPanel.Count() - ImageViewCount());
         const int wanted = std::clamp(scrollPos - active, 0, lastPos);
         active = std::clamp(scrollPos - wanted, 0, ImageViewCount() - 1);
-        FImageView[active]->SetActive(true);
+        SetActiveImage(FImageView[active]);
     }
     ScrollImages(scrollPos - active);
 }
@@ -155,7 +155,7 @@ void TPanelImage::SetVisibleSerii(const TIsobrItemList &list, int seriesID)
         return;
     const auto shown =
         std::find_if(FImageView.rbegin(), FImageView.rend(), [](auto *view) { return view->IsobrView(); });
-    (shown == FImageView.rend() ? FImageView.front() : *shown)->SetActive(true);
+    SetActiveImage(shown == FImageView.rend() ? FImageView.front() : *shown);
 }
 
 // One image of a study that is being loaded. A full page that it comes before stays as it is.

@@ -55,11 +55,11 @@ void ThxScrollBar::resizeEvent(QResizeEvent *event)
     UpdatePageSize();
 }
 
-void ThxScrollBar::focusInEvent(QFocusEvent *event)
+void ThxScrollBar::mousePressEvent(QMouseEvent *event)
 {
-    QScrollBar::focusInEvent(event);
-    if (OnEnter)
-        OnEnter();
+    if (OnPress)
+        OnPress();
+    QScrollBar::mousePressEvent(event);
 }
 
 void ThxScrollBar::wheelEvent(QWheelEvent *event)

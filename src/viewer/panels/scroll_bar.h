@@ -16,11 +16,11 @@ public:
     void SetRange(int maxActual, int largeChange);
     void SetPosition(int value);
 
-    std::function<void()> OnEnter; // it has taken the focus
+    std::function<void()> OnPress; // the user takes it, before it moves
 
 protected:
     void resizeEvent(QResizeEvent *event) override;
-    void focusInEvent(QFocusEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
     void wheelEvent(QWheelEvent *event) override;
 
 private:

@@ -46,6 +46,8 @@ void TViewTextEditor::Finish(bool accepted)
     if (!FFinished)
         return;
     const TFinished finished = std::exchange(FFinished, nullptr);
+    if (window()->focusWidget() == this)
+        parentWidget()->setFocus();
     hide();
     if (!FSwallowRelease)
         deleteLater();

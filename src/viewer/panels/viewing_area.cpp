@@ -1,6 +1,7 @@
 #include "viewer/panels/viewing_area.h"
 
 #include "measure/regions/ismer_lists.h"
+#include "viewer/panels/scroll_bar.h"
 
 #include <QApplication>
 #include <QPainter>
@@ -13,6 +14,8 @@ TfrmPanelImageAll::TfrmPanelImageAll(QWidget *parent, IAnalisImageForm &form, TI
     : QWidget(parent), FAnalisImageForm(form), FIsobrList(list), FPanelOptions(options)
 {
     setAttribute(Qt::WA_OpaquePaintEvent);
+    if (options.ShowScrollBar)
+        setFocusPolicy(Qt::StrongFocus);
     qApp->installEventFilter(this); // the gaps are narrower than what takes the mouse for them
 }
 
@@ -31,6 +34,14 @@ void TfrmPanelImageAll::paintEvent(QPaintEvent *)
 {
     const QColor cream(255, 251, 240);
     QPainter(this).fillRect(rect(), cream);
+}
+
+void TfrmPanelImageAll::keyPressEvent(QKeyEvent *event)
+{
+    if (FActivePanel)
+        FActivePanel->ScrollBar().event(event);
+    else
+        event->ignore();
 }
 
 void TfrmPanelImageAll::SetActivePanel(TPanelImage *panel)

@@ -89,6 +89,7 @@ public:
 
 protected:
     void ArrangePanels();
+    void keyPressEvent(QKeyEvent *event) override; // they are for the active panel
     void resizeEvent(QResizeEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
@@ -112,6 +113,7 @@ private:
     void BuildPanels(int cols, int rows, int imageCols, int imageRows, TAutoLoadMode mode);
     int SeriesOfLastView() const;
     void DeletePanels(int newCount, const TPanelImage *activePanel);
+    void AddPanel(TPanelImage *panel, int imageCols, int imageRows);
     void CreatePanels(int newCount, int imageCols, int imageRows);
     void FillPanels(int oldCount, int lastSeries, const IIsobr &activeImage);
     template <class TAction>

@@ -1,7 +1,6 @@
 #include "viewer/panels/viewing_area.h"
 
 #include "platform/rounding.h"
-#include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/update_pause.h"
 
 #include <algorithm>
@@ -75,8 +74,6 @@ void TfrmPanelImageAll::BuildPanels(int cols, int rows, int imageCols, int image
     panel.SetActive(true);
     if (survived && activeView)
         activeView->SetActive(true);
-    if (panel.ScrollBar().isVisible())
-        panel.ScrollBar().setFocus();
     if (newCount == 1)
         panel.SetShowAllSeries(true);
 }
@@ -149,11 +146,8 @@ void TfrmPanelImageAll::TakePanelsBack()
         panel->show();
     }
     ArrangePanels();
-    if (!grid.ActivePanel)
-        return;
-    grid.ActivePanel->SetActive(true);
-    if (grid.ActivePanel->ScrollBar().isVisible())
-        grid.ActivePanel->ScrollBar().setFocus();
+    if (grid.ActivePanel)
+        grid.ActivePanel->SetActive(true);
 }
 
 std::vector<std::vector<TPanelImage *>> TfrmPanelImageAll::SeriesPanels() const
@@ -166,14 +160,19 @@ std::vector<std::vector<TPanelImage *>> TfrmPanelImageAll::SeriesPanels() const
     return grids;
 }
 
+// The area has the keyboard for all of them: so it stays when a panel goes.
+void TfrmPanelImageAll::AddPanel(TPanelImage *panel, int imageCols, int imageRows)
+{
+    panel->setFocusProxy(this);
+    FImagePanels.push_back(panel);
+    panel->SetColRowCount(imageCols, imageRows);
+    panel->show();
+}
+
 void TfrmPanelImageAll::CreatePanels(int newCount, int imageCols, int imageRows)
 {
-    while (static_cast<int>(FImagePanels.size()) < newCount) {
-        auto *panel = new TPanelImage(this, this, &FAnalisImageForm, FPanelOptions);
-        FImagePanels.push_back(panel);
-        panel->SetColRowCount(imageCols, imageRows);
-        panel->show();
-    }
+    while (static_cast<int>(FImagePanels.size()) < newCount)
+        AddPanel(new TPanelImage(this, this, &FAnalisImageForm, FPanelOptions), imageCols, imageRows);
 }
 
 void TfrmPanelImageAll::FillPanels(int oldCount, int lastSeries, const IIsobr &activeImage)

@@ -257,6 +257,7 @@ void TfrmPrintIsobr::CreateSourcePanel(QWidget *parent)
     static_cast<QSplitter *>(parent)->setStretchFactor(1, 1);
     FPanelImage->SetColRowCount(Settings().ImagesColCountSel, Settings().ImagesRowCountSel);
     FPanelImage->AssignImageList(FIsobrList, {}, true);
+    FPanelImage->SetActive(true);
 }
 
 void TfrmPrintIsobr::CreateFirstPage()

@@ -161,6 +161,7 @@ void TfrmPanelImageAllPrint::LinkPanelsImagesFromPrevPanel(int isobrIndex)
     TPanelImage &first = *ImagePanels().front();
     if (ImagePanels().size() == 1) {
         first.AssignImageList(list, {}, true);
+        first.SetActive(true);
         first.ScrollImages(isobrIndex);
         return;
     }

@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
 #include "image_model/image/image_name.h"
+#include "image_model/study/study_item.h"
 #include "viewer/exchange/import_menu.h"
 #include "viewer/frame/viewer_frame.h"
 #include "viewer/module/data_module.h"
@@ -45,6 +46,15 @@ QString DeleteQuestion(const TIsobr &image, bool selected)
                      .arg(id.NumberIsobr);
 }
 
+QStringList PatientsOf(const std::vector<IIsobr> &images)
+{
+    QStringList names;
+    for (const IIsobr &image : images)
+        names += ShownPatientName(image->Protocol());
+    names.removeDuplicates();
+    return names;
+}
+
 } // namespace
 
 TSavingActions::TSavingActions(TframeAnalisIsobr &frame, TViewerActions &actions,
@@ -80,7 +90,6 @@ void TSavingActions::Save()
     std::vector<IIsobr> images = view->Selected() ? ActiveImages() : FFrame.Images().Images();
     std::erase_if(images, [](const IIsobr &image) { return !IsUnsaved(image); });
     SaveImagesToDB(std::move(images));
-    FFrame.setFocus();
 }
 
 bool TSavingActions::SaveImagesToDB(std::vector<IIsobr> images)
@@ -176,10 +185,12 @@ bool TSavingActions::AskWhatToSave(std::vector<IIsobr> &images) const
 void TSavingActions::Delete()
 {
     const std::vector<IIsobr> images = ActiveImages();
-    if (images.empty()
-        || ShowMessageDlg(DeleteQuestion(*images.front(), FFrame.ImagesPanel().ActiveImage()->Selected()),
-                          mtConfirmation, {mbYes, mbCancel})
-               != mrYes)
+    if (images.empty())
+        return;
+    QString question = DeleteQuestion(*images.front(), FFrame.ImagesPanel().ActiveImage()->Selected());
+    if (PatientsOf(FFrame.Images().Images()).size() > 1)
+        question += "\r\nПациент: " + PatientsOf(images).join(", ");
+    if (ShowMessageDlg(question, mtConfirmation, {mbYes, mbCancel}) != mrYes)
         return;
     FFrame.CloseKino(); // it may play one of them
     std::vector<IIsobr> deleted;

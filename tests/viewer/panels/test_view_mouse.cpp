@@ -205,6 +205,18 @@ TEST_F(ViewMouse, ADoubleClickMayRebuildTheGridUnderIt)
     EXPECT_EQ(Window.View().IsobrView()->DataID().NumberIsobr, 4);
 }
 
+TEST_F(ViewMouse, ADoubleClickThatSelectsDoesNothingElse)
+{
+    Window.OnImageDblClick = [](TImageView &) { ADD_FAILURE(); };
+    TImageView &view = Window.View(3);
+    QTest::mouseDClick(Window.windowHandle(), Qt::LeftButton, {},
+                       view.mapTo(&Window, view.GetSelectMarkRect().center()));
+    EXPECT_TRUE(view.Selected());
+    QTest::mouseDClick(Window.windowHandle(), Qt::LeftButton, Qt::ControlModifier,
+                       view.mapTo(&Window, QPoint(50, 50)));
+    EXPECT_FALSE(view.Selected());
+}
+
 TEST_F(ViewMouse, AClickOnAMeasurementOpensItsMenuAndKeepsUnsavedChanges)
 {
     class TTool : public ThxCustomMeasuringTool {

@@ -1,5 +1,4 @@
 #include "image_model/image/image_routines.h"
-#include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/update_pause.h"
 #include "viewer/panels/viewing_area.h"
 
@@ -137,6 +136,4 @@ void TfrmPanelImageAll::ShowPanelAlone(TPanelImage &panel, int index)
     single.IsobrListPanel().TakeLooks(panel.IsobrListPanel());
     single.ScrollImages(index, true);
     single.SetActive(true);
-    if (single.ScrollBar().isVisible())
-        single.ScrollBar().setFocus();
 }

@@ -88,8 +88,7 @@ bool TfrmPanelImageAll::ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout)
     };
     for (const TPanelTypeMPR type : AllPanelTypesMPR) {
         auto *panel = new TPanelImageMPR(this, this, &FAnalisImageForm, FPanelOptions, type);
-        FImagePanels.push_back(panel);
-        panel->SetColRowCount(1, 1);
+        AddPanel(panel, 1, 1);
         panel->AssignImageMPR(images[type], planes);
     }
     FSaveMPRViewMode = layout.MPRViewMode;
@@ -100,8 +99,6 @@ bool TfrmPanelImageAll::ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout)
     }
     ShowWholeImagesMPR();
     FImagePanels.front()->SetActive(true);
-    if (FImagePanels.front()->ScrollBar().isVisible())
-        FImagePanels.front()->ScrollBar().setFocus();
     return true;
 }
 

@@ -15,11 +15,8 @@ void TfrmPanelImageAll::SectorViewingTurnOn(std::uint8_t mode)
     TPanelOptions plain = FPanelOptions;
     plain.ShowInfoMode = 0;
     auto *const dest = new TPanelImageSectorViewDest(this, this, &FAnalisImageForm, plain);
-    FImagePanels = {source, dest};
-    for (TPanelImage *panel : FImagePanels) {
-        panel->SetColRowCount(1, 1);
-        panel->show();
-    }
+    AddPanel(source, 1, 1);
+    AddPanel(dest, 1, 1);
     SetSectorViewingMode(mode);
     dest->ShowSectors(*source, image);
     for (TPanelImage *panel : FImagePanels) {
