@@ -7,21 +7,13 @@
 
 #include <utility>
 
-namespace {
-
-constexpr int HostDatabaseID = -1;
-
-} // namespace
-
 TStudyUpdate::TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study)
     : FRISDatabase(risDatabase), FStudy(study)
 {
     if (!study)
         throw std::runtime_error("Изображение не относится ни к одному исследованию.");
     const TImagesProtocolData2 &data = study->ProtocolData();
-    if (data.DatabaseID != HostDatabaseID) // its numbers mean another patient here
-        throw std::runtime_error(
-            "Исследование хранится в другой базе данных. Изменить его изображения нельзя.");
+    study->CheckIsOfHost("Изменить его изображения нельзя.");
     study->LocalDB().LockDatabase();
     FLocked = true;
     try {

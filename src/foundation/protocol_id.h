@@ -8,9 +8,12 @@
 
 enum TProtocolType : std::uint8_t { ptProtUnknown, ptDiagnost, ptOperacya };
 
+// Numbers of another database mean other patients there; GetRISDatabaseNameByID names its connection.
+inline constexpr int HostDatabaseID = -1;
+
 // The protocols whose images one window shows.
 struct TImagesProtocolID {
-    int DatabaseID = -1; // -1: the host's own; for another GetRISDatabaseNameByID names the connection
+    int DatabaseID = HostDatabaseID;
     int PatientCardID = 0, ProtocolID = 0;
     TProtocolType ProtocolType = ptProtUnknown;
     bool operator==(const TImagesProtocolID &) const = default;

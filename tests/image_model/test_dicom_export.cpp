@@ -136,10 +136,11 @@ TEST_F(DicomExport, WritesOnlyWhatIsKnownOfThePatient)
 TEST_F(DicomExport, EveryObjectOfAStudyHasItsUID)
 {
     DicomImplementation().ClassUID = "1.2.826.0.1.3680043.10.1234.1234567890.12345"; // as long as ours
-    for (const int databaseID : {-1, 0}) {
+    std::set<QString> uids, patients;
+    for (const int databaseID : {-1, 2, 0}) { // the same card in two databases is two patients
         const IProtocolItem study = Study(databaseID);
         const IIsobr still = Captured(study), film = Film(study);
-        std::set<QString> uids, studies;
+        std::set<QString> studies;
         const std::vector<IIsobr> images{still, film, Captured(study, 2),
                                          film->CloneIsobrFrameFromKino(false)};
         for (const IIsobr &image : images) {
@@ -149,10 +150,12 @@ TEST_F(DicomExport, EveryObjectOfAStudyHasItsUID)
             EXPECT_TRUE(uids.insert(uid).second) << uid.toStdString();
             EXPECT_EQ(uid, Value("a.dcm", "0002,0003"));
             studies.insert(Value("a.dcm", "0020,000D"));
+            patients.insert(Value("a.dcm", "0010,0020"));
             image->SaveToFileDicom(File("a.dcm"));
             EXPECT_EQ(uid, Value("a.dcm", "0008,0018")) << "the same picture";
         }
         EXPECT_EQ(studies.size(), 1u);
+        EXPECT_TRUE(uids.insert(*studies.begin()).second);
         still->SetPixels(1, 1, 0);
         still->SaveToFileDicom(File("a.dcm"));
         const QString changed = Value("a.dcm", "0008,0018");
@@ -160,6 +163,7 @@ TEST_F(DicomExport, EveryObjectOfAStudyHasItsUID)
         still->SaveToFileDicom(File("a.dcm"));
         EXPECT_EQ(changed, Value("a.dcm", "0008,0018"));
     }
+    EXPECT_EQ(patients, (std::set<QString>{"1234567", "2.1234567"}));
 }
 
 TEST_F(DicomExport, NamesAreReadableElsewhereOrNowhere)

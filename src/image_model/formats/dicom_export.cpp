@@ -281,7 +281,7 @@ std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()
     attributes.AddVariant(0x0010, 0x0020,
                           study.DatabaseID == 0 && !study.StudyUID.isEmpty()
                               ? ToAnsi(study.PatientID)
-                              : std::to_string(hasStudy ? study.NumberKartProt : 1));
+                              : CardName(study, hasStudy ? study.NumberKartProt : 1));
     const QChar sex = study.PatientSex.toLower();
     attributes.AddVariant(0x0010, 0x0040, sex == u'ж' ? "F" : sex == u'м' ? "M" : "");
     SetDate(attributes, 0x0010, 0x0030, std::trunc(study.PatientDateOfBirth));

@@ -114,7 +114,11 @@ void TIsobr::SetMadeUIDs(TDicomAttributes &attributes)
     const int series = FIsobrDataID.NumberSerii, image = FIsobrDataID.NumberIsobr;
     std::string studyUID, instanceUID;
     if (study.DatabaseID != 0) {
-        studyUID = JoinUID(DicomImplementation().ClassUID, study.NumberKartProt, study.NumberIsslProt);
+        const std::string &root = DicomImplementation().ClassUID,
+                          card = CardName(study, study.NumberKartProt);
+        // No card has the number 0.
+        studyUID = study.DatabaseID > 0 ? JoinUID(root, 0, card, study.NumberIsslProt)
+                                        : JoinUID(root, card, study.NumberIsslProt);
         // Films and stills are numbered apart.
         instanceUID = FIsKino ? JoinUID(studyUID, series, image, 1) : JoinUID(studyUID, series, image);
     } else {

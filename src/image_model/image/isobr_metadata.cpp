@@ -80,8 +80,9 @@ QString TIsobr::SOPInstanceUID() const
     if (!FDicomHeaderData.SOPInstanceUID.isEmpty() || !FProtocolData)
         return FDicomHeaderData.SOPInstanceUID;
     const TImagesProtocolData2 &study = FProtocolData->ProtocolData();
-    return QString::asprintf("%d.%d.%d.%d.%d", study.NumberKartImg, study.NumberIsslImg, IsKino() ? 1 : 0,
-                             FIsobrDataID.NumberSerii, FIsobrDataID.NumberIsobr);
+    return QString::asprintf("%s.%d.%d.%d.%d", CardName(study, study.NumberKartImg).c_str(),
+                             study.NumberIsslImg, IsKino() ? 1 : 0, FIsobrDataID.NumberSerii,
+                             FIsobrDataID.NumberIsobr);
 }
 
 QString TIsobr::SeriesUID() const

@@ -92,6 +92,17 @@ std::string TProtocolItem::MadeStudyUID() const
     return known.isEmpty() || known == NoStudyUID ? FNewStudyUID : known.toStdString();
 }
 
+void TProtocolItem::CheckIsOfHost(const char *refused) const
+{
+    if (FProtocolData.DatabaseID != HostDatabaseID)
+        throw std::runtime_error(std::string("Исследование хранится в другой базе данных. ") + refused);
+}
+
+std::string CardName(const TImagesProtocolData2 &study, int card)
+{
+    return (study.DatabaseID > 0 ? std::to_string(study.DatabaseID) + '.' : "") + std::to_string(card);
+}
+
 std::shared_ptr<TPixelStore> TProtocolItem::PixelsTempStore()
 {
     return FLocalDBProtocol->PixelsTempStore();

@@ -41,6 +41,8 @@ public:
     const QString &StudyUID() const { return FProtocolData.StudyUID; }
     // For objects made here of a study that no database numbers.
     std::string MadeStudyUID() const;
+    // Raises unless the host's own database has the study: its numbers would mean another patient.
+    void CheckIsOfHost(const char *refused) const;
     int SerialNumber() const { return FSerialNumber; }
     QString GetProtocolIDStr() const; // "type.card.study"
     TldbProtocolImages &LocalDB() { return *FLocalDBProtocol; }
@@ -52,6 +54,9 @@ private:
     const std::string FNewStudyUID = NewUID();
     std::unique_ptr<TldbProtocolImages> FLocalDBProtocol;
 };
+
+// The same numbers in another database of the host are another patient's: its own number stands before.
+std::string CardName(const TImagesProtocolData2 &study, int card);
 
 // The patient's name as people may see it; empty without a study.
 QString ShownPatientName(const IProtocolItem &study);

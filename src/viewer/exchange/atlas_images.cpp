@@ -22,6 +22,7 @@ void SaveImagesToAtlas(IAtlasImagesSaveModule &atlas, const std::vector<IIsobr> 
         const IProtocolItem study = image->Protocol();
         if (!study)
             continue;
+        study->CheckIsOfHost("Записать его изображения в атлас нельзя."); // before any are
         auto found = std::ranges::find(studies, study, &std::pair<IProtocolItem, QStringList>::first);
         if (found == studies.end())
             found = studies.insert(found, {study, {}});

@@ -137,8 +137,8 @@ QString TdtmAnalisIMG::GetRISDatabaseNameByID(int databaseID) const
     QString name;
     if (HasHost())
         RunOnMainThread([&] {
-            name = databaseID == -1 ? dtbIBKartProtocol()->DatabaseName
-                                    : FImageModuleOwner->GetRISDatabaseNameByID(databaseID);
+            name = databaseID == HostDatabaseID ? dtbIBKartProtocol()->DatabaseName
+                                                : FImageModuleOwner->GetRISDatabaseNameByID(databaseID);
         });
     return name;
 }
@@ -233,7 +233,7 @@ void TdtmAnalisIMG::DeleteProtocolImages(int databaseID, const QString &imageDBV
     if (!HasHost())
         return;
     const TProtocolLoadDB_ID protocol{databaseID, cardID, protocolID, type};
-    if (databaseID == -1) {
+    if (databaseID == HostDatabaseID) {
         DeleteImagesOf(protocol, *dtbIBKartProtocol(), FPacsDatabaseName, imageDBVolumes);
         return;
     }

@@ -66,5 +66,11 @@ TEST_F(HostImages, ProtocolIsThatOfTheImageInFront)
     protocol.trigger();
     window.Frame().Actions()[actSerijaNext].trigger();
     protocol.trigger();
-    EXPECT_EQ(Host->Told, (QStringList{"protocol Иванова Анна 5 7", "protocol Петров Илья 6 7"}));
+    const QStringList told{"protocol Иванова Анна 5 7", "protocol Петров Илья 6 7"};
+    EXPECT_EQ(Host->Told, told);
+
+    window.Frame().ImagesPanel().ActiveImage()->IsobrView()->Protocol()->ProtocolData().DatabaseID = 2;
+    WhenAsked([](QWidget &error) { Click(error, "OK"); });
+    protocol.trigger();
+    EXPECT_EQ(Host->Told, told) << "the host knows somebody else by these numbers";
 }

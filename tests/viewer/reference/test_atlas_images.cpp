@@ -10,6 +10,7 @@ TEST(AtlasImages, EachStudyIsToldItsOwnImages)
     std::vector<IIsobr> images;
     for (const auto &[card, study] : {std::pair(5, 70000), {6, 1}}) { // 70000 takes more than 16 bits
         TImagesProtocolData2 data;
+        data.DatabaseID = HostDatabaseID;
         data.NumberKartImg = card;
         data.NumberIsslImg = study;
         const auto item = std::make_shared<TProtocolItem>(data, card);
@@ -19,5 +20,10 @@ TEST(AtlasImages, EachStudyIsToldItsOwnImages)
     std::swap(images[1], images[2]);
     TTestHost host;
     SaveImagesToAtlas(*host.GetAtlasImagesSaveModule(), images, ptDiagnost);
-    EXPECT_EQ(host.Told, (QStringList{"atlas 1/1,1/2 5 70000", "atlas 1/1,1/2 6 1"}));
+    const QStringList told{"atlas 1/1,1/2 5 70000", "atlas 1/1,1/2 6 1"};
+    EXPECT_EQ(host.Told, told);
+
+    images[3]->Protocol()->ProtocolData().DatabaseID = 2; // where card 6 is another patient's
+    EXPECT_THROW(SaveImagesToAtlas(*host.GetAtlasImagesSaveModule(), images, ptDiagnost), std::runtime_error);
+    EXPECT_EQ(host.Told, told);
 }

@@ -42,8 +42,8 @@ void TPrintActions::ActiveImageChanged(const IIsobr &image)
 TPrintedProtocol TPrintActions::PrintedProtocol() const
 {
     TPrintedProtocol protocol;
-    if (FProtocols.size() != 1)
-        return protocol;
+    if (FProtocols.size() != 1 || FProtocols.front().DatabaseID != HostDatabaseID)
+        return protocol; // the host would print another patient's
     const int card = FProtocols.front().PatientCardID, number = FProtocols.front().ProtocolID;
     const TPatientDataForProtocol patient = PatientDataOf(StudyInFront(FPanels));
     QByteArray report;

@@ -30,6 +30,7 @@ TProtocolAction::TProtocolAction(TViewerActions &actions, TfrmPanelImageAll &pan
 void TProtocolAction::Show()
 {
     if (const IProtocolItem study = StudyInFront(FPanels)) {
+        study->CheckIsOfHost("Открыть его протокол нельзя.");
         const TImagesProtocolData2 &data = study->ProtocolData();
         FDataModule.ShowProtocol(data.NumberKartProt, data.NumberIsslProt, PatientDataOf(study),
                                  FProtocolType);
