@@ -180,11 +180,41 @@ TEST(ImageMerging, RefusesOtherPatientsAndOtherValues)
         other->SetProtocol(study(name2));
         EXPECT_EQ(ReasonAgainstMerging(*image, *other).isEmpty(), allowed) << name1 << ' ' << name2;
     }
+    const auto card = [](int number) {
+        return std::make_shared<TProtocolItem>(TImagesProtocolID{HostDatabaseID, number, 1, ptDiagnost}, 1);
+    };
+    image->SetProtocol(card(5));
+    for (const int number : {5, 6}) {
+        other->SetProtocol(card(number));
+        for (const IIsobr &one : {image, other})
+            one->Protocol()->ProtocolData().PatientName = "Иванов";
+        EXPECT_EQ(ReasonAgainstMerging(*image, *other).isEmpty(), number == 5) << "a namesake";
+    }
     other->SetProtocol(image->Protocol());
     EXPECT_EQ(ReasonAgainstMerging(*image, *other), "");
     other->SetRescaleIntercept(-1024);
     EXPECT_NE(ReasonAgainstMerging(*image, *other), "");
     EXPECT_NE(ReasonAgainstMerging(*image, *MakeImage(8, 8, value, "MONOCHROME1")), "");
+}
+
+TEST(ImageMerging, RefusesOppositeSides)
+{
+    const auto make = [](const char *row, const char *column) {
+        const auto object = TMadeDicom{8, 8, 16}(std::vector<std::uint16_t>(64));
+        TDicomAttribute &orientation = object->Attributes().Add(0x0020, 0x0020);
+        orientation.SetAsString(0, row);
+        orientation.SetAsString(1, column);
+        const auto image = std::make_shared<TIsobr>();
+        image->LoadDicomImage(*object);
+        return image;
+    };
+    const IIsobr image = make("L", "F");
+    EXPECT_EQ(ReasonAgainstMerging(*image, *make("L", "F")), "");
+    EXPECT_NE(ReasonAgainstMerging(*image, *make("L", "H")), "");
+    const IIsobr other = make("R", "F");
+    EXPECT_NE(ReasonAgainstMerging(*image, *other), "");
+    other->MirrorX(mrX);
+    EXPECT_EQ(ReasonAgainstMerging(*image, *other), "");
 }
 
 TEST(ImageMerging, LeavesNoLengthsWhereTheSpacingsDiffer)

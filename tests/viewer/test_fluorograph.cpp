@@ -167,6 +167,8 @@ TEST_F(Fluorograph, PrintsOnePatient)
     EXPECT_EQ(printed(1), (std::set{patient, earlier}));
     EXPECT_EQ(Owner.PrintedName, "Первый");
     EXPECT_EQ(printed(5), std::set{unknown});
+    patient->ProtocolData().DatabaseID = earlier->ProtocolData().DatabaseID = HostDatabaseID;
+    EXPECT_EQ(printed(1), std::set{patient}) << "two cards of a host";
     PatientAnonymization = false;
 }
 

@@ -434,6 +434,28 @@ TEST_F(KinoForm, PlaysASeriesOfStills)
     EXPECT_EQ(Position().maximum(), slices->IsobrCount() - 1);
 }
 
+TEST_F(KinoForm, MakesNoFilmOfTwoPatients)
+{
+    TImagesProtocolData2 other;
+    other.PatientName = "Другой";
+    const IIsobr stranger = TMadeImage{}(Frame().Images().FindAddProtocol(other, 99));
+    ASSERT_TRUE(Frame().ImportIsobr(stranger));
+    Frame().ImageListChanged();
+    Frame().CloseKino();
+    Panel().SetShowAllSeries(true);
+    Panel().ReloadImages(Frame().Images());
+    Panel().SelectItems([](int, TIsobr &image) { return !image.IsKino(); });
+    Panel().ActivateImage(stranger);
+    QString told;
+    WhenAsked([&](QWidget &message) {
+        told = message.findChild<QLabel *>("Message")->text();
+        Click(message, "OK");
+    });
+    Frame().Actions()[actKino].trigger();
+    EXPECT_EQ(told, "Изображения принадлежат разным пациентам.");
+    EXPECT_FALSE(IsOpen());
+}
+
 TEST_F(KinoForm, ALineOfKnownLengthCalibratesTheFilm)
 {
     Frame().Actions()[actCalibration].trigger();

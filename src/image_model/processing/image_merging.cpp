@@ -1,6 +1,7 @@
 #include "image_model/processing/image_merging.h"
 
 #include "dicom/dataset.h"
+#include "image_model/geometry/patient_space.h"
 #include "image_model/geometry/thread_calculator.h"
 #include "image_model/image/image_routines.h"
 #include "image_model/study/patient.h"
@@ -26,6 +27,18 @@ bool SameValues(const TIsobr &image1, const TIsobr &image2)
            && header1.RescaleSlope == header2.RescaleSlope
            && image1.RescaleIntercept() == image2.RescaleIntercept()
            && IsMonochrome1(image1) == IsMonochrome1(image2);
+}
+
+TOrientationLetters EdgesOf(const TIsobr &image)
+{
+    const TDicomHeaderData &header = image.DicomHeaderData();
+    return GetOrientationLetters(header.ImageOrientation, header.PatientOrientation);
+}
+
+bool HaveOppositeSides(const TIsobr &image1, const TIsobr &image2)
+{
+    const TOrientationLetters a = EdgesOf(image1), b = EdgesOf(image2);
+    return (a.Left && a.Left == b.Right) || (a.Top && a.Top == b.Bottom);
 }
 
 IIsobr MakeCanvas(TIsobr &image1, const TIsobr &image2)
@@ -68,11 +81,10 @@ T *Row(TIsobr &image, int y)
 
 QString ReasonAgainstMerging(const TIsobr &image1, const TIsobr &image2)
 {
-    const TSamePatient patients = ComparePatients(image1, image2);
-    if (patients == spOther)
-        return "Изображения принадлежат разным пациентам.";
-    if (patients == spUnknown && image1.Protocol() != image2.Protocol())
-        return "Изображения из разных исследований, пациенты неизвестны.";
+    if (const QString reason = ReasonAgainstOneObject(image1, image2); !reason.isEmpty())
+        return reason;
+    if (HaveOppositeSides(image1, image2))
+        return "Стороны пациента на снимках противоположны. Отразите один из снимков.";
     if (!image1.IsGrey16() || !image2.IsGrey16() || image1.IsKino() || image2.IsKino())
         return "Сшить можно только 16-битные полутоновые снимки.";
     if (!SameValues(image1, image2))

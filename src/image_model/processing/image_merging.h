@@ -2,7 +2,8 @@
 
 #include "image_model/image/isobr.h"
 
-// Why two pictures cannot become one: another patient's, or other kinds of values. Empty when
+// Why two pictures cannot become one: another patient's, taken from
+// the other side, or other kinds of values. Empty when
 // they can.
 QString ReasonAgainstMerging(const TIsobr &image1, const TIsobr &image2);
 

@@ -17,20 +17,6 @@
 
 namespace {
 
-bool IsSamePatient(const TPatient &a, const TPatient &b)
-{
-    return !a.Name.isEmpty() && IsSameName(a.Name, b.Name) && ComparePatients(a, b) == spSame;
-}
-
-// A host gives each patient a card; studies that came as files have no real ones.
-bool IsSamePatient(const IProtocolItem &a, const IProtocolItem &b)
-{
-    const TImagesProtocolData2 &one = a->ProtocolData(), &other = b->ProtocolData();
-    const bool hasCard = one.DatabaseID != 0 && one.DatabaseID == other.DatabaseID;
-    return (hasCard && one.NumberKartProt == other.NumberKartProt)
-           || IsSamePatient(PatientOf(a), PatientOf(b));
-}
-
 std::vector<IProtocolItem> StudiesOf(const TIsobrList &images)
 {
     std::vector<IProtocolItem> studies;
@@ -48,6 +34,14 @@ std::vector<IProtocolItem> OpenPatients(const TIsobrList &images)
                 patients, [&study](const IProtocolItem &known) { return IsSamePatient(known, study); }))
             patients.push_back(study);
     return patients;
+}
+
+// With the card, by which namesakes are told apart.
+QString ChoiceText(const IProtocolItem &patient)
+{
+    const TImagesProtocolData2 &data = patient->ProtocolData();
+    const QString text = PatientText(PatientOf(patient));
+    return data.DatabaseID == 0 ? text : text + QString(", карта № %1").arg(data.NumberKartProt);
 }
 
 // Nobody is chosen beforehand: a name that was not read would be a wrong patient.
@@ -70,7 +64,7 @@ public:
         leaveOut->setObjectName("No");
         leaveOut->setDefault(true);
         for (const IProtocolItem &patient : patients) {
-            auto *const choice = new QRadioButton(PatientText(PatientOf(patient)).replace('&', "&&"));
+            auto *const choice = new QRadioButton(ChoiceText(patient).replace('&', "&&"));
             layout->addWidget(choice);
             ConnectHandler(choice, &QRadioButton::clicked, this, [this, import, patient] {
                 Chosen = patient;
@@ -116,8 +110,15 @@ IProtocolItem FindStudyOf(const TIsobr &image, const TIsobrList &images)
     std::vector<IProtocolItem> open = OpenPatients(images);
     if (open.size() == 1 && ComparePatients(patient, PatientOf(open.front())) != spOther)
         return open.front();
-    std::erase_if(
-        open, [&patient](const IProtocolItem &study) { return !IsSamePatient(patient, PatientOf(study)); });
+    std::erase_if(open, [&patient](const IProtocolItem &study) {
+        const TPatient other = PatientOf(study);
+        return patient.Name.isEmpty() || !IsSameName(patient.Name, other.Name)
+               || ComparePatients(patient, other) == spOther;
+    });
+    if (open.size() > 1) // namesakes
+        std::erase_if(open, [&patient](const IProtocolItem &study) {
+            return patient.DateOfBirth == 0 || PatientOf(study).DateOfBirth != patient.DateOfBirth;
+        });
     return open.size() == 1 ? open.front() : nullptr;
 }
 

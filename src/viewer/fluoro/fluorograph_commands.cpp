@@ -4,6 +4,7 @@
 #include "foundation/message_dialog.h"
 #include "foundation/wait_cursor.h"
 #include "image_model/processing/image_filters.h"
+#include "image_model/study/patient.h"
 #include "image_model/study/study_item.h"
 #include "viewer/exchange/atlas_images.h"
 #include "viewer/exchange/disc_export.h"
@@ -11,20 +12,6 @@
 #include "viewer/print/print_form.h"
 
 #include <algorithm>
-
-namespace {
-
-// By the names that are stored, not those that are shown. Who has none is like nobody else.
-bool IsSamePatient(const IProtocolItem &a, const IProtocolItem &b)
-{
-    if (a == b || !a || !b)
-        return a == b;
-    const TImagesProtocolData2 &one = a->ProtocolData(), &other = b->ProtocolData();
-    return !one.PatientName.isEmpty() && one.PatientDateOfBirth != 0 && one.PatientName == other.PatientName
-           && one.PatientDateOfBirth == other.PatientDateOfBirth;
-}
-
-} // namespace
 
 std::vector<IIsobr> TfrmAnalisImageFlu::PatientImages(const IIsobr &image) const
 {

@@ -33,7 +33,8 @@ IProtocolItem OpenStudyOf(const TIsobr &image, const TIsobrList &images)
     const TPatient patient = PatientOf(image);
     if (patient.Name.isEmpty())
         return first;
-    throw std::runtime_error("Исследование этого пациента не открыто: " + PatientText(patient).toStdString());
+    throw std::runtime_error("Среди открытых нет исследования именно этого пациента: "
+                             + PatientText(patient).toStdString());
 }
 
 } // namespace

@@ -21,7 +21,9 @@ protected:
     {
         OpenEmpty(raRedakt);
         for (TImagesProtocolData2 study : studies) {
-            study.NumberKartProt = study.NumberKartImg = ++FCard;
+            ++FCard;
+            if (study.NumberKartProt == 0)
+                study.NumberKartProt = FCard;
             Frame().Images().FindAddProtocol(study, FCard);
         }
     }
@@ -102,7 +104,9 @@ TEST_F(ImportsForOpenPatients, ComeUnderTheirOwnOrAreLeftOut)
 
 TEST_F(ImportsForOpenPatients, OfSomebodyElseAreAskedAboutOnce)
 {
-    OpenStudies({StudyOf("Иванов Иван"), StudyOf("Иванов Иван")});
+    TImagesProtocolData2 second = StudyOf("Иванов Иван");
+    second.NumberKartProt = 1; // the same patient
+    OpenStudies({StudyOf("Иванов Иван"), second});
     Answer({"Yes"});
     Frame().ImportMenu().ImportFiles({MakePicture(), MakeFile("a", 1), MakeFile("b", 1, 2)});
     ASSERT_EQ(FQuestions.size(), 1);
@@ -110,6 +114,24 @@ TEST_F(ImportsForOpenPatients, OfSomebodyElseAreAskedAboutOnce)
         EXPECT_TRUE(FQuestions[0].contains(name)) << FQuestions[0].toStdString();
     EXPECT_EQ(Imported().size(), 3);
     EXPECT_EQ(Notice(), "");
+}
+
+// Card 1 lacks the birth date that the first file has.
+TEST_F(ImportsForOpenPatients, NeverGoToANamesakesCardUnasked)
+{
+    OpenStudies({StudyOf("Щукин Пётр 1"), StudyOf("Щукин Пётр 1", EncodeDate(1950, 2, 1))});
+    const QString known = MakeFile("a", 1), unknown = MakeFile("b", 1, 2);
+    TDicomDataset object;
+    object.LoadFromFile(known, true);
+    object.Attributes().Add(0x0010, 0x0030).SetAsDatetime(0, EncodeDate(1950, 2, 1));
+    object.SaveToFile(known);
+    Answer({"карта № 1"});
+    Frame().ImportMenu().ImportFiles({known, unknown});
+    EXPECT_EQ(FQuestions.size(), 1);
+    std::vector<int> cards;
+    for (const IIsobr &image : Frame().Images().Images())
+        cards.push_back(image->Protocol()->ProtocolData().NumberKartProt);
+    EXPECT_EQ(cards, (std::vector{1, 2})) << "by study";
 }
 
 TEST_F(ImportsForOpenPatients, FromOtherProgramsAskNothing)

@@ -1,7 +1,9 @@
 #include "viewer/frame/actions/kino_action.h"
 
 #include "foundation/application.h"
+#include "foundation/message_dialog.h"
 #include "foundation/work_progress.h"
+#include "image_model/study/patient.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/frame/viewer_frame.h"
 
@@ -49,6 +51,11 @@ IIsobr TKinoAction::MakeFilm() const
             images.Add(image);
     if (images.Count() < 2)
         return nullptr;
+    for (const IIsobr &image : images.Images())
+        if (const QString reason = ReasonAgainstOneObject(*images.Items(0), *image); !reason.isEmpty()) {
+            ShowMessageDlg(reason, mtInformation, {mbOK});
+            return nullptr;
+        }
     const auto film = std::make_shared<TIsobr>();
     TWorkProgress progress("Кино", 1);
     progress.StepOrCancel("Создание кино");
