@@ -123,6 +123,29 @@ TEST(VolumeExport, RefusesWhatIsNoVolume)
     EXPECT_THROW(TSharedVolume(std::size_t{1} << 50), std::runtime_error);
 }
 
+// Phases have slices at the same places, as other patients can.
+TEST(VolumeExport, OneVolumeHoldsOnePhaseOfOneSeries)
+{
+    TIsobrList list;
+    const auto add = [&](int card, int phase) {
+        TImagesProtocolData2 data;
+        data.NumberKartProt = card;
+        for (int slice = 1; slice <= 3; ++slice)
+            list.AddNewIsobr(TMadeImage{.NumberIsobr = 3 * phase + slice,
+                                        .Position = {0, 0, 2.0 * slice}}(list.FindAddProtocol(data, card)),
+                             false, 0);
+    };
+    add(1, 0);
+    add(1, 1);
+    add(2, 0);
+    const std::vector<IIsobr> images = list.Images();
+    ASSERT_EQ(images.size(), 9u);
+    for (const std::size_t phase : {0, 1, 2}) {
+        const auto first = images.begin() + 3 * static_cast<std::ptrdiff_t>(phase);
+        EXPECT_EQ(SlicesOfOneVolume(images, first[1]), std::vector(first, first + 3)) << phase;
+    }
+}
+
 namespace {
 
 // A viewer whose settings name scripts in place of the 3D programs. These write down how they were

@@ -87,9 +87,21 @@ void TExport3D::act3DObrabExecute()
 
 void TExport3D::ShowInVelmarin(const std::vector<IIsobr> &images)
 {
-    if (images.front()->BitCount() != 8 && !images.front()->IsGrey16())
+    const IIsobr active = FFrame.ImagesPanel().ActiveImage()->IsobrView();
+    if (active->BitCount() != 8 && !active->IsGrey16())
         return;
-    const TVolumeBlock block(images);
+    const std::vector<IIsobr> slices = SlicesOfOneVolume(images, active);
+    const TVolumeBlock block(slices);
+    const std::size_t leftOut = WithoutCopies(images).size() - slices.size();
+    if (leftOut > 0
+        && ShowMessageDlg(QString("Объём строится по одной серии и одной её фазе.\r\n"
+                                  "Серия № %1: в объём войдёт изображений: %2, не войдёт: %3.")
+                              .arg(active->DataID().NumberSerii)
+                              .arg(slices.size())
+                              .arg(leftOut),
+                          mtInformation, {mbOK, mbCancel})
+               != mrOk)
+        return;
     const TWaitProgress turn("3D обработка", "Программа занята другим исследованием.");
     const TSharedVolume volume(block.Size());
     block.WriteHeader(volume.Data());

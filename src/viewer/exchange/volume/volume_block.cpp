@@ -4,6 +4,7 @@
 #include "platform/files/record_fields.h"
 #include "platform/rounding.h"
 #include "platform/text/code_page.h"
+#include "viewer/frame/actions/series_phases.h"
 
 #include <algorithm>
 #include <cstring>
@@ -68,11 +69,35 @@ bool IsSigned(const TIsobr &image)
 
 } // namespace
 
-TVolumeBlock::TVolumeBlock(const std::vector<IIsobr> &images)
+std::vector<IIsobr> WithoutCopies(const std::vector<IIsobr> &images)
 {
-    for (const IIsobr &image : images)
-        if (FImages.empty() || !IsSameSlice(image, FImages.back()))
-            FImages.push_back(image);
+    std::vector<IIsobr> slices = images;
+    const auto copies = std::ranges::unique(slices, IsSameSlice);
+    slices.erase(copies.begin(), copies.end());
+    return slices;
+}
+
+std::vector<IIsobr> SlicesOfOneVolume(const std::vector<IIsobr> &images, const IIsobr &active)
+{
+    std::vector<IIsobr> slices = WithoutCopies(images);
+    std::erase_if(slices,
+                  [series = active->SeriesID()](const IIsobr &image) { return image->SeriesID() != series; });
+    if (!std::ranges::all_of(slices, [](const IIsobr &image) { return HasImagePlacement(*image); }))
+        return slices;
+    const std::vector<TPhaseImage> phases = FindSeriesPhases(slices);
+    const auto own = std::ranges::find_if(
+        phases, [&active](const TPhaseImage &item) { return IsSameSlice(item.Image, active); });
+    if (own == phases.end())
+        return slices;
+    slices.clear();
+    for (const auto &[image, phase] : phases)
+        if (phase == own->Phase)
+            slices.push_back(image);
+    return slices;
+}
+
+TVolumeBlock::TVolumeBlock(const std::vector<IIsobr> &images) : FImages(WithoutCopies(images))
+{
     CheckSlices(FImages);
     if (Size() > std::numeric_limits<std::int32_t>::max())
         RaiseNoVolume("Он занял бы более 2 ГБ.");
