@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/controls/numeric_edits.h"
 #include "foundation/host_interfaces.h"
+#include "image_model/study/study_item.h"
 #include "platform/rounding.h"
 #include "platform/text/locale_text.h"
 #include "viewer/cine/kino_settings.h"
@@ -44,7 +45,6 @@ TfrmKino::TfrmKino(QWidget *parent, const IIsobr &film, IPrintKinoImageOwner &ow
       FPanelIsobr(new TPanelImage(this, this, this, PanelOptions())),
       FPanels{FPanelIsobr}
 {
-    setWindowTitle("Кино");
     PlaceWindow();
     FAutoPlayShow = KinoSettings().AutoPlayShow;
     auto *const layout = new QVBoxLayout(this);
@@ -80,6 +80,7 @@ void TfrmKino::StartThread()
 void TfrmKino::TakeImage(const IIsobr &image)
 {
     FIsobrKino = image;
+    ShowPatient();
     image->MoveImageFrameFromKino(0); // ends a sum of frames, which has a window of its own
     FSaveIsobrData = image->IsobrData();
     FSubtraction.Forget();
@@ -97,6 +98,13 @@ void TfrmKino::TakeImage(const IIsobr &image)
     sbtSubstraction->setEnabled(TKinoSubtraction::CanSubtract(*image));
     ShowButtons(false, true);
     ShowFrame();
+}
+
+// Viewers of several patients can each have such a window.
+void TfrmKino::ShowPatient()
+{
+    const QString name = FIsobrKino ? ShownPatientName(FIsobrKino->Protocol()) : QString();
+    setWindowTitle(name.isEmpty() ? "Кино" : "Кино: " + name);
 }
 
 void TfrmKino::LetGoOfImage()
@@ -127,6 +135,8 @@ void TfrmKino::ChangeImageKino(const IIsobr &image)
 std::intptr_t TfrmKino::HandleFormMessage(const TFormMessage &message)
 {
     RepaintChanges(*FPanelIsobr, message);
+    if (message.WParam == mePatientNames)
+        ShowPatient();
     return 0;
 }
 

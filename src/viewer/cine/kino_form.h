@@ -90,6 +90,7 @@ private:
     void StartThread();
 
     void TakeImage(const IIsobr &image);
+    void ShowPatient();
     void LetGoOfImage();
 
     void Start();
