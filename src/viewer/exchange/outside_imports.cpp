@@ -132,6 +132,8 @@ void ImportImageBMP(TframeAnalisIsobr &frame, TByteSpan file)
     const auto read = [file](TIsobr &image) {
         TViewStream stream(file);
         image.LoadFromStream(stream);
+        if (image.Empty()) // the sender has no other copy
+            throw std::runtime_error("Неизвестный формат изображения.");
         image.CalculateMinMax();
     };
     TImageImport import(frame, 1);

@@ -1,6 +1,7 @@
 #include "viewer/exchange/outside_messages.h"
 
 #include "foundation/application.h"
+#include "foundation/message_dialog.h"
 #include "platform/text/code_page.h"
 #include "viewer/exchange/outside_imports.h"
 #include "viewer/frame/viewer_frame.h"
@@ -8,9 +9,11 @@
 #include <QFile>
 #include <QStandardPaths>
 #include <QTimer>
+#include <QWindow>
 #include <QtEndian>
 #include <QtNetwork/QLocalSocket>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 
@@ -31,6 +34,12 @@ bool IsOfThisUser(const QLocalSocket &sender)
     socklen_t size = sizeof(peer);
     return getsockopt(static_cast<int>(sender.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0
            && peer.uid == getuid();
+}
+
+// Hidden, it closes as soon as its images are saved.
+bool IsOpen(const TframeAnalisIsobr &frame)
+{
+    return frame.window()->isVisible();
 }
 
 QString Utf16Text(const QByteArray &data)
@@ -55,6 +64,7 @@ std::shared_ptr<TOutsideMessages> TOutsideMessages::Instance()
 TOutsideMessages::TOutsideMessages()
     : FName(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/image_analysis")
 {
+    ConnectHandler(qApp, &QGuiApplication::focusWindowChanged, this, &TOutsideMessages::WindowActivated);
     ConnectHandler(&FServer, &QLocalServer::newConnection, this, &TOutsideMessages::Connected);
     const QString own = FName + '.' + QString::number(getpid());
     QLocalServer::removeServer(own); // of a process that crashed
@@ -68,11 +78,33 @@ TOutsideMessages::~TOutsideMessages()
         QFile::remove(FName);
 }
 
-void TOutsideMessages::WindowActivated(TframeAnalisIsobr &frame)
+void TOutsideMessages::AddFrame(TframeAnalisIsobr &frame)
 {
-    FFrame = &frame;
-    if (FServer.isListening() && QFile::symLinkTarget(FName) != FServer.fullServerName())
-        TakeName();
+    std::erase(FFrames, nullptr);
+    FFrames.emplace(FFrames.begin(), &frame);
+}
+
+void TOutsideMessages::WindowActivated()
+{
+    const QWidget *window = QApplication::activeWindow();
+    while (window) {
+        const auto frame = std::ranges::find_if(
+            FFrames, [window](const auto &known) { return known && known->window() == window; });
+        if (frame != FFrames.end()) {
+            std::rotate(frame, frame + 1, FFrames.end());
+            if (FServer.isListening() && QFile::symLinkTarget(FName) != FServer.fullServerName())
+                TakeName();
+            return;
+        }
+        window = window->parentWidget() ? window->parentWidget()->window() : nullptr;
+    }
+}
+
+TframeAnalisIsobr *TOutsideMessages::FrameInUse() const
+{
+    const auto open = std::find_if(FFrames.rbegin(), FFrames.rend(),
+                                   [](const auto &frame) { return frame && IsOpen(*frame); });
+    return open == FFrames.rend() ? nullptr : *open;
 }
 
 // In one step: nobody finds the name missing.
@@ -122,14 +154,19 @@ void TOutsideMessages::Read(QLocalSocket &sender)
 
 std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray &data) const
 {
-    const auto isOpen = [](const TframeAnalisIsobr &frame) { return frame.window()->isVisible(); };
-    if (!FFrame || !isOpen(*FFrame)) // it closes as soon as its images are saved
+    TframeAnalisIsobr *const inUse = FrameInUse();
+    if (!inUse) {
+        if (message == COPYDATA_IMPORT_BMP) // the picture is nowhere else
+            ShowMessageDlg("Изображение от другой программы не принято: окно просмотра закрывается.\r\n"
+                           "Откройте исследование и передайте изображение ещё раз.",
+                           mtError, {mbOK});
         return 0;
-    TframeAnalisIsobr &frame = *FFrame;
+    }
+    TframeAnalisIsobr &frame = *inUse;
     const bool showsHostStudies = frame.Mode() == raSmotr || frame.Mode() == raRedakt;
     const auto importLater = [&](std::chrono::milliseconds delay, const std::function<void()> &import) {
-        QTimer::singleShot(delay, &frame, TGuardedHandler([&frame, isOpen, import] {
-                               if (isOpen(frame))
+        QTimer::singleShot(delay, &frame, TGuardedHandler([&frame, import] {
+                               if (IsOpen(frame))
                                    import();
                            }));
         return 1;

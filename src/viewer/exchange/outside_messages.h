@@ -16,7 +16,8 @@ enum TOutsideMessage : std::uint32_t {
     COPYDATA_IMPORT_AVI = 19920841          // the same
 };
 
-// Takes images from other programs of the same user, for the viewer window that was active last.
+// Takes images from other programs of the same user, for the viewer that was in use last, of those that
+// are open. Its tool windows count as the viewer.
 //
 // They connect to the socket "image_analysis" in the user's runtime folder, which leads to the
 // process with that window, and write the message, the count of bytes that follow (both as 32 bits,
@@ -30,9 +31,11 @@ public:
     TOutsideMessages();
     ~TOutsideMessages() override;
 
-    void WindowActivated(TframeAnalisIsobr &frame);
+    void AddFrame(TframeAnalisIsobr &frame);
 
 private:
+    void WindowActivated();
+    TframeAnalisIsobr *FrameInUse() const; // null: all are closing
     void TakeName() const;
     void Connected();
     void Read(QLocalSocket &sender);
@@ -40,5 +43,5 @@ private:
 
     const QString FName; // that all processes share
     QLocalServer FServer;
-    QPointer<TframeAnalisIsobr> FFrame;
+    std::vector<QPointer<TframeAnalisIsobr>> FFrames; // the one in use last stands at the end
 };

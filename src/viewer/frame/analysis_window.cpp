@@ -24,6 +24,7 @@ TfrmAnalisIsobr::TfrmAnalisIsobr(const TdtmAnalisIMG &dataModule, TAnalisIsobrMo
     layout->addWidget(FframeAnalisIsobr);
     setFocusProxy(FframeAnalisIsobr);
     PlaceWindow();
+    FOutsideMessages->AddFrame(*FframeAnalisIsobr);
 }
 
 // Where it was when the settings were saved, unless that monitor has gone.
@@ -40,12 +41,6 @@ void TfrmAnalisIsobr::PlaceWindow()
 std::intptr_t TfrmAnalisIsobr::HandleFormMessage(const TFormMessage &message)
 {
     return FframeAnalisIsobr->WMMessageForm(message);
-}
-
-void TfrmAnalisIsobr::changeEvent(QEvent *event)
-{
-    if (event->type() == QEvent::ActivationChange && isActiveWindow())
-        FOutsideMessages->WindowActivated(*FframeAnalisIsobr);
 }
 
 void TfrmAnalisIsobr::closeEvent(QCloseEvent *event)

@@ -17,7 +17,6 @@ public:
     std::intptr_t HandleFormMessage(const TFormMessage &message) override;
 
 protected:
-    void changeEvent(QEvent *event) override;
     void closeEvent(QCloseEvent *event) override;
 
 private:

@@ -1,6 +1,8 @@
 #include "viewer/exchange_window.h"
 
+#include "support/dialog_answers.h"
 #include "viewer/exchange/outside_messages.h"
+#include "viewer/windows/filter_window.h"
 
 #include <QBuffer>
 #include <QDataStream>
@@ -89,6 +91,45 @@ TEST_F(OutsideMessages, BringImagesIntoTheWindowThatEdits)
     EXPECT_EQ(Frame().Images().Count(), before + 2);
     EXPECT_EQ(Send(COPYDATA_IMPORT_BMP + 1, {}), 0);
     EXPECT_EQ(Frame().Images().Count(), before + 2);
+}
+
+// Each viewer with the patient whose pictures the user makes in it.
+TEST_F(OutsideMessages, ReachTheViewerInUse)
+{
+    OpenStudy(raRedakt);
+    const QPointer other = new TfrmAnalisIsobr(DataModule, raRedakt);
+    other->show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !other->Frame().IsLoading(); }));
+    QBuffer bitmap;
+    ASSERT_TRUE(QImage(30, 20, QImage::Format_RGB32).save(&bitmap, "BMP"));
+    const auto expectAt = [&](TfrmAnalisIsobr &window, const char *when) {
+        const int before = window.Frame().Images().Count();
+        EXPECT_EQ(Send(COPYDATA_IMPORT_BMP, bitmap.data()), 0);
+        EXPECT_EQ(window.Frame().Images().Count(), before + 1) << when;
+    };
+    const auto activate = [](QWidget &window) {
+        window.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    };
+    activate(*other);
+    expectAt(*other, "clicked");
+    Frame().Actions()[actFiltr].setChecked(true);
+    for (QWidget *const tool : QApplication::topLevelWidgets())
+        if (dynamic_cast<TfrmFiltr *>(tool))
+            activate(*tool);
+    expectAt(*Window, "a tool window of the first one");
+    activate(*other);
+    delete other;
+    expectAt(*Window, "the only one left");
+
+    Window->hide(); // as it does while it saves
+    QString told;
+    WhenAsked([&](QWidget &message) {
+        told = message.findChild<QLabel *>("Message")->text();
+        Click(message, "OK");
+    });
+    EXPECT_EQ(Send(COPYDATA_IMPORT_BMP, bitmap.data()), 0);
+    EXPECT_TRUE(told.contains("не принято")) << told.toStdString();
 }
 
 TEST_F(OutsideMessages, NameNoFilesToAWindowThatOnlyShows)
