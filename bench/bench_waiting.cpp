@@ -164,7 +164,8 @@ int main(int argc, char **argv)
     pulse.Print("windows that suit all slices", [&] { window->Frame().Actions()[actCalcOptimWL].trigger(); });
     panels.SelectAllImages(false);
     pulse.Print("a film of the series", [&] { window->Frame().Actions()[actKino].trigger(); });
-    pulse.Print("export with a DICOMDIR", [&] { SaveImagesDICOMDIR(panel, target.filePath("images")); });
+    pulse.Print("export with a DICOMDIR",
+                [&] { SaveImagesDICOMDIR(ImagesForDirectory(panel), target.filePath("images")); });
     panel.SelectAllImages(true);
     pulse.Print("export as pictures", [&] { ExportImages(panel, target.filePath("x.jpg")); });
 
@@ -179,7 +180,8 @@ int main(int argc, char **argv)
     WaitForImages(window->Frame());
     pulse.Print("a film", [&] { window->Frame().ImportMenu().ImportFiles({film}); });
     pulse.Print("export of the film", [&] {
-        SaveImagesDICOMDIR(*window->Frame().ImagesPanel().ActivePanel(), target.filePath("film"));
+        SaveImagesDICOMDIR(ImagesForDirectory(*window->Frame().ImagesPanel().ActivePanel()),
+                           target.filePath("film"));
     });
     return 0;
 }

@@ -82,6 +82,11 @@ QString ApplicationTitle()
     return QStringLiteral("Анализ изображений");
 }
 
+bool IsUserAsked()
+{
+    return QApplication::activeModalWidget() || QApplication::activePopupWidget();
+}
+
 void ReportCurrentException()
 {
     try {

@@ -14,6 +14,9 @@ QString ApplicationTitle();
 // program's error dialog as soon as the main thread is back in its event loop.
 void ReportCurrentException();
 
+// A dialog or menu waits for an answer. What it is about stays in front meanwhile, whatever arrives.
+bool IsUserAsked();
+
 // What every way into this code needs of the process, once its application object is there: the
 // program by itself as well as a host's. A host that wants other looks sets them afterwards.
 void PrepareApplication(QApplication &application);

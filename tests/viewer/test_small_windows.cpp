@@ -1,10 +1,12 @@
 #include "support/busy_image.h"
 #include "support/dialog_answers.h"
+#include "viewer/exchange/outside_imports.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/viewer_window.h"
 #include "viewer/windows/filter_window.h"
 #include "viewer/windows/view_zoom.h"
 
+#include <QBuffer>
 #include <QComboBox>
 #include <QPlainTextEdit>
 #include <QToolButton>
@@ -242,8 +244,16 @@ TEST_F(SmallWindows, MPRClosesTheFiltersAndOffersItsOwnLayouts)
 TEST_F(SmallWindows, MarkerIsStoredForTheDepartmentAndSetOnTheImage)
 {
     TLexemImages &lexems = DataModule.LexemIMG();
-    const int department = View().IsobrView()->Protocol()->ProtocolData().StudyOtdelID;
+    const IIsobr marked = View().IsobrView();
+    const int department = marked->Protocol()->ProtocolData().StudyOtdelID;
     WhenAsked([&](QWidget &dialog) {
+        QBuffer picture; // of another program
+        QImage(30, 20, QImage::Format_RGB32).save(&picture, "BMP");
+        const int before = Frame().Images().Count();
+        ImportImageBMP(Frame(), {reinterpret_cast<const std::uint8_t *>(picture.data().constData()),
+                                 static_cast<std::size_t>(picture.size())});
+        EXPECT_EQ(Frame().Images().Count(), before + 1);
+        EXPECT_EQ(View().IsobrView(), marked) << "it stays in front";
         auto &marker = *dialog.findChild<QComboBox *>();
         const auto tools = dialog.findChildren<QToolButton *>();
         marker.setEditText("   ");
@@ -257,7 +267,8 @@ TEST_F(SmallWindows, MarkerIsStoredForTheDepartmentAndSetOnTheImage)
         static_cast<QDialog &>(dialog).accept();
     });
     Action(actSetMarker).trigger();
-    EXPECT_EQ(View().IsobrView()->DataID().Marker, "очаг S6");
+    EXPECT_EQ(marked->DataID().Marker, "очаг S6");
+    EXPECT_TRUE(marked->Modified());
 
     WhenAsked([&](QWidget &dialog) {
         WhenAsked([](QWidget &question) { static_cast<TMessageForm &>(question).done(mrYes); });

@@ -33,6 +33,10 @@ TExportMenu::TExportMenu(TframeAnalisIsobr &frame) : QMenu(&frame), FFrame(frame
 
 void TExportMenu::ExportToFiles()
 {
+    TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel();
+    if (!panel)
+        return;
+    const TImagesToExport images(*panel);
     static QString lastFolder;
     int &filter = FrameSettings().SaveFilterIndexExport; // counts from 1
     TSaveDialog dialog(&FFrame, "Экспорт изображений", lastFolder, SaveFilters);
@@ -47,29 +51,31 @@ void TExportMenu::ExportToFiles()
     lastFolder = dialog.directory().absolutePath();
     filter = static_cast<int>(SaveFilters.indexOf(dialog.selectedNameFilter())) + 1;
     FFrame.CloseKino(); // its film may look like something else there
-    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
-        ExportImages(*panel, fileName);
+    ExportImages(images, fileName);
 }
 
 void TExportMenu::ExportToDICOMDIR()
 {
-    if (!IsLoaded())
+    TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel();
+    if (!panel || !IsLoaded())
         return;
+    const std::vector<IIsobr> images = ImagesForDirectory(*panel);
     const QString folder = QFileDialog::getExistingDirectory(&FFrame, "Выбор папки DICOMDIR");
     if (folder.isEmpty())
         return;
     FFrame.CloseKino();
-    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
-        SaveImagesDICOMDIR(*panel, folder);
+    SaveImagesDICOMDIR(images, folder);
 }
 
-void TExportMenu::SaveCD(const QByteArray &protocolDocument)
+void TExportMenu::SaveCD(const std::function<QByteArray()> &protocolDocument)
 {
-    if (!IsLoaded())
+    TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel();
+    if (!panel || !IsLoaded())
         return;
+    const std::vector<IIsobr> images = ImagesForDisc(*panel);
+    const QByteArray document = protocolDocument(); // the host may ask something
     FFrame.CloseKino();
-    if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
-        SaveImagesToCD(*panel, FFrame.DataModule().LexemIMG(), protocolDocument);
+    SaveImagesToCD(images, FFrame.DataModule().LexemIMG(), document);
 }
 
 void TExportMenu::SendToDICOMServer()

@@ -2,6 +2,8 @@
 
 #include <QMenu>
 
+#include <functional>
+
 class TframeAnalisIsobr;
 
 // Writes images of a viewer window to files of the user.
@@ -9,7 +11,7 @@ class TExportMenu : public QMenu {
 public:
     explicit TExportMenu(TframeAnalisIsobr &frame);
 
-    void SaveCD(const QByteArray &protocolDocument);
+    void SaveCD(const std::function<QByteArray()> &protocolDocument);
     void SendToDICOMServer();
 
 private:

@@ -88,6 +88,23 @@ void WriteFiles(const std::function<void(QStringList &written)> &write)
     }
 }
 
+// A view of its panel shows the image for a moment, in which nothing is painted.
+QImage PictureOf(const TImagesToExport::TItem &item)
+{
+    TPanelImage &panel = *item.Panel;
+    int index = 0;
+    while (index < panel.IsobrListPanel().Count() && panel.IsobrListPanel().Items(index) != item.Item)
+        ++index;
+    TImageView &view = panel.ActiveImage() ? *panel.ActiveImage() : *panel.ImageView(0);
+    const int shown = view.IsobrIndex();
+    std::optional<TImageInUse> kept;
+    if (const IIsobr image = view.IsobrView())
+        kept.emplace(image);
+    const auto restore = qScopeGuard([&] { view.SetIsobrIndex(shown); });
+    view.SetIsobrIndex(index);
+    return view.PictureForFile();
+}
+
 class TImageWriter {
 public:
     // Files of a batch are to be synced together.
@@ -98,11 +115,11 @@ public:
     {
     }
 
-    void Write(TImageView &view, const QString &fileName, TWorkProgress &progress) const
+    void Write(const TImagesToExport::TItem &item, const QString &fileName, TWorkProgress &progress) const
     {
-        const IIsobr image = view.IsobrView();
+        const IIsobr &image = item.Item->Isobr;
         if (FAsShown) {
-            const QImage picture = view.PictureForFile();
+            const QImage picture = PictureOf(item);
             progress.Run([&] {
                 SavePictureToFile(picture, fileName,
                                   FOfBatch ? TFileMode::ReplaceUnsynced : TFileMode::Replace);
@@ -119,36 +136,6 @@ private:
     const bool FAsShown, FOfBatch;
 };
 
-// The active view shows each image in turn, and afterwards what it showed before.
-void ExportPanelSelectedImages(TPanelImage &panel, const TImageWriter &writer, TNumberedNames &names,
-                               QStringList &written, TWorkProgress &progress)
-{
-    TImageView *const view = panel.ActiveImage() ? panel.ActiveImage() : panel.ImageView(0);
-    const int shown = view->IsobrIndex();
-    const std::shared_ptr<void> restore(nullptr, [&](void *) { view->SetIsobrIndex(shown); });
-    for (int i = 0; i < panel.IsobrListPanel().Count(); ++i) {
-        if (!panel.IsobrListPanel().Items(i)->IsobrPanelData.Selected)
-            continue;
-        const QString fileName = names.Next();
-        progress.StepOrCancel(fileName);
-        written += fileName;
-        const int answer = TryExport(fileName, {mbYes, mbNo, mbCancel}, [&] {
-            view->SetIsobrIndex(i);
-            writer.Write(*view, fileName, progress);
-        });
-        if (answer == mrCancel)
-            return;
-    }
-}
-
-int SelectedCount(const TPanelImage &panel)
-{
-    int count = 0;
-    for (int i = 0; i < panel.IsobrListPanel().Count(); ++i)
-        count += panel.IsobrListPanel().Items(i)->IsobrPanelData.Selected;
-    return count;
-}
-
 std::vector<TPanelImage *> PanelsWith(TPanelImage &panel)
 {
     return panel.PanelImageOwner() ? panel.PanelImageOwner()->ImagePanels() : std::vector{&panel};
@@ -162,13 +149,25 @@ std::vector<IIsobr> LoadedImages(const TPanelImage &panel)
 
 } // namespace
 
-void ExportImages(TPanelImage &panel, const QString &fileName)
+TImagesToExport::TImagesToExport(TPanelImage &panel) : Selected(HasSelection(panel))
 {
-    TImageView *const view = panel.ActiveImage();
-    if (!view || !view->IsobrView())
+    if (!Selected) {
+        for (const IIsobrPanelItem &active : panel.GetActiveItemList())
+            Items.push_back({&panel, active});
         return;
-    const TImageWriter writer(fileName, view->Selected());
-    if (!view->Selected()) {
+    }
+    for (TPanelImage *const one : PanelsWith(panel))
+        for (int i = 0; i < one->IsobrListPanel().Count(); ++i)
+            if (const IIsobrPanelItem &item = one->IsobrListPanel().Items(i); item->IsobrPanelData.Selected)
+                Items.push_back({one, item});
+}
+
+void ExportImages(const TImagesToExport &images, const QString &fileName)
+{
+    if (images.Items.empty())
+        return;
+    const TImageWriter writer(fileName, images.Selected);
+    if (!images.Selected) {
         const bool isNew = !QFileInfo::exists(fileName);
         if (!MayReplaceFile(fileName))
             return;
@@ -177,31 +176,39 @@ void ExportImages(TPanelImage &panel, const QString &fileName)
             progress.StepOrCancel(fileName);
             if (isNew)
                 written += fileName;
-            TryExport(fileName, {mbYes, mbCancel}, [&] { writer.Write(*view, fileName, progress); });
+            TryExport(fileName, {mbYes, mbCancel},
+                      [&] { writer.Write(images.Items.front(), fileName, progress); });
         });
         return;
     }
-    const std::vector<TPanelImage *> panels = PanelsWith(panel);
-    int count = 0;
-    for (const TPanelImage *one : panels)
-        count += SelectedCount(*one);
+    const int count = static_cast<int>(images.Items.size());
     TNumberedNames names(fileName, count);
     TWorkProgress progress(ExportTitle, count);
     WriteFiles([&](QStringList &written) {
-        for (TPanelImage *one : panels)
-            ExportPanelSelectedImages(*one, writer, names, written, progress);
+        for (const TImagesToExport::TItem &item : images.Items) {
+            const QString name = names.Next();
+            progress.StepOrCancel(name);
+            written += name;
+            if (TryExport(name, {mbYes, mbNo, mbCancel}, [&] { writer.Write(item, name, progress); })
+                == mrCancel)
+                break;
+        }
         progress.SyncOrCancel(QFileInfo(fileName).path());
     });
 }
 
-void SaveImagesDICOMDIR(TPanelImage &panel, const QString &path)
+std::vector<IIsobr> ImagesForDirectory(TPanelImage &panel)
 {
+    if (!HasSelection(panel))
+        return LoadedImages(panel);
     std::vector<IIsobr> images;
-    if (HasSelection(panel))
-        for (const IIsobrPanelItem &item : panel.GetActiveItemList())
-            images.push_back(item->Isobr);
-    else
-        images = LoadedImages(panel);
+    for (const IIsobrPanelItem &item : panel.GetActiveItemList())
+        images.push_back(item->Isobr);
+    return images;
+}
+
+void SaveImagesDICOMDIR(const std::vector<IIsobr> &images, const QString &path)
+{
     const QString directoryFile = path + "/DICOMDIR";
     if (images.empty() || !MayReplaceFile(directoryFile))
         return;

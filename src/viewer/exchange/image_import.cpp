@@ -1,6 +1,7 @@
 #include "viewer/exchange/image_import.h"
 
 #include "dicom/dataset.h"
+#include "foundation/application.h"
 #include "foundation/message_dialog.h"
 #include "platform/errors.h"
 #include "platform/files/paths.h"
@@ -207,7 +208,7 @@ void TImageImport::Finish()
     }
     if (!FImported.empty()) {
         FFrame.ImageListChanged();
-        if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
+        if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel(); panel && !IsUserAsked())
             panel->SetVisibleSerii(FFrame.Images(), FImported.front()->SeriesID());
     }
     ShowLeftOut();

@@ -249,7 +249,7 @@ void TframeAnalisIsobr::CreateExchangeMenus()
     dropDown(actImport, *ppmImportFiles);
     dropDown(actExport, *ppmExportIsobr);
     ConnectHandler(&FActions[actSaveCD], &QAction::triggered, ppmExportIsobr,
-                   [this] { ppmExportIsobr->SaveCD(FProtocolAction->Document()); });
+                   [this] { ppmExportIsobr->SaveCD([this] { return FProtocolAction->Document(); }); });
     ConnectHandler(&FActions[actExportDICOMServer], &QAction::triggered, ppmExportIsobr,
                    &TExportMenu::SendToDICOMServer);
     FActions[actExportDICOMServer].setVisible(FReshim != raAtlas);

@@ -85,7 +85,11 @@ private:
             FAnalisIsobrForm.RepaintImage(image, false);
         }
     }
-    void AppendNewOblastj(const std::shared_ptr<TOblastj> &region);
+    void AppendNewOblastj(const std::shared_ptr<TOblastj> &region)
+    {
+        AppendNewOblastj(region, TargetImages());
+    }
+    void AppendNewOblastj(const std::shared_ptr<TOblastj> &region, const TImages &images);
 
     // Commands
     void DeleteLines();

@@ -86,11 +86,12 @@ void TfrmIsmerDLG::LoadRegion()
     const std::optional<int> department = StudyOtdelID();
     if (!department)
         return;
+    const TImages images = TargetImages(); // others can arrive meanwhile
     TfrmOblIsobr library(FLexems, *department);
     if (library.exec() != QDialog::Accepted)
         return;
     library.Oblastj()->SetColor(CurrentColor());
-    AppendNewOblastj(library.Oblastj());
+    AppendNewOblastj(library.Oblastj(), images);
 }
 
 void TfrmIsmerDLG::CalcOptimum()
@@ -103,6 +104,7 @@ void TfrmIsmerDLG::CalcOptimum()
 void TfrmIsmerDLG::ExportRegionValues()
 {
     static QString LastExportFileName;
+    const std::unique_ptr<TIsobrItemList> images = FAnalisIsobrForm.GetListActiveImages();
     TSaveDialog dialog(this, {}, LastExportFileName, {"текстовые файлы (*.txt)"});
     dialog.setDefaultSuffix("txt");
     const QString fileName = dialog.Ask();
@@ -119,7 +121,7 @@ void TfrmIsmerDLG::ExportRegionValues()
         if (answer != mrOk && !append)
             return;
     }
-    ExportRegions(*FAnalisIsobrForm.GetListActiveImages(), fileName, append);
+    ExportRegions(*images, fileName, append);
     LastExportFileName = fileName;
 }
 

@@ -178,11 +178,10 @@ TfrmIsmerDLG::TImages TfrmIsmerDLG::TargetImages()
     return images;
 }
 
-void TfrmIsmerDLG::AppendNewOblastj(const std::shared_ptr<TOblastj> &region)
+void TfrmIsmerDLG::AppendNewOblastj(const std::shared_ptr<TOblastj> &region, const TImages &images)
 {
     if (region->Data().size() <= 2)
         return;
-    const TImages images = TargetImages();
     ChangeImages(images, [&](TIsobr &image) {
         auto own = std::make_shared<TOblastj>(region->Type(), region->Uvelith(), region->Color());
         own->Assign(*region);

@@ -125,8 +125,6 @@ public:
     void RotateImages90(TImageRotateMode mode);
     void MirrorImages(TImageMirrorMode mode);
     void RestorePrimaryImages(); // as they were before turning, mirroring, cutting and filters
-    void SetImageMarker(const QString &marker);
-    void SetReferenceImage(const IIsobr &reference); // null: the one that their headers name
 
     // Overlays
     void CloneImageOverlayForSelectedView(TImageView &view, const TkivImageOverlay &overlay);
@@ -176,6 +174,7 @@ private:
     void PadPrintItems();
     void ScrollToItem(int index, const TImageView *view); // so that this view shows it
     void Follow3DCursor();                                // of the active panel
+    void KeepInFront(const IIsobrPanelItem &active);      // while the user is asked about it
     void AssignViews(bool fromLast);                      // from the scroll position on
     void AddImages(const TIsobrItemList &list);           // of all series or those of the filter
     std::vector<TPanelImage *> AllPanels();               // this one first

@@ -1,5 +1,7 @@
 #include "viewer/panels/panel_image.h"
 
+#include "foundation/application.h"
+
 #include <algorithm>
 #include <unordered_map>
 
@@ -73,6 +75,12 @@ void TPanelImage::DeleteViews()
     ScrollImages(ScrollPos());
 }
 
+void TPanelImage::KeepInFront(const IIsobrPanelItem &active)
+{
+    if (active && IsUserAsked() && FActiveImage->IsobrPanelItem() != active)
+        ActivateImage(active->Isobr);
+}
+
 // Images that stay keep their look, and the first one on the screen its place.
 void TPanelImage::ReloadImages(const TIsobrItemList &list)
 {
@@ -80,6 +88,7 @@ void TPanelImage::ReloadImages(const TIsobrItemList &list)
     for (int i = 0; i < FIsobrListPanel.Count(); ++i)
         known.emplace(FIsobrListPanel.Items(i)->Isobr, FIsobrListPanel.Items(i));
     const IIsobrPanelItem first = FIsobrListPanel.Find(ScrollPos());
+    const IIsobrPanelItem active = FActiveImage ? FActiveImage->IsobrPanelItem() : nullptr;
     int position = ScrollPos();
     SeriiScrollOverCount = 0;
     FIsobrListPanel.Clear();
@@ -98,6 +107,7 @@ void TPanelImage::ReloadImages(const TIsobrItemList &list)
     if (FIsobrListPanel.Count() == 0)
         FImageSerFilterList.clear();
     ScrollImages(position);
+    KeepInFront(active);
     RepaintPanel(); // their texts count the images
 }
 
@@ -170,6 +180,7 @@ void TPanelImage::AddIsobrSortSetIndex(const IIsobr &isobr)
     const bool before = index <= FImageView.front()->IsobrIndex();
     UpdateScrollBar(ScrollPos() + (before ? 1 : 0));
     AssignViews(true);
+    KeepInFront(active);
     if (FActiveImage && FActiveImage->IsobrPanelItem() != active)
         FAnalisImageForm->ImageChanged(this, icfAll);
 }

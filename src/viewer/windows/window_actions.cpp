@@ -76,8 +76,13 @@ void TWindowActions::SetMarker()
     const IIsobr image = view ? view->IsobrView() : nullptr;
     if (!image || image->Empty())
         return;
+    const std::vector<IIsobrPanelItem> items = FPanels.ActivePanel()->GetActiveItemList();
     const IProtocolItem study = image->Protocol();
     QString marker = image->DataID().Marker;
-    if (SelectMarker(FLexems, study ? study->ProtocolData().StudyOtdelID : 0, marker))
-        FPanels.ActivePanel()->SetImageMarker(marker.trimmed().left(MaxMarkerLength));
+    if (!SelectMarker(FLexems, study ? study->ProtocolData().StudyOtdelID : 0, marker))
+        return;
+    for (const IIsobrPanelItem &item : items) {
+        item->Isobr->SetMarker(marker.trimmed().left(MaxMarkerLength));
+        RepaintImage(item->Isobr);
+    }
 }

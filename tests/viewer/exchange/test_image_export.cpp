@@ -11,10 +11,14 @@
 #include "support/programs.h"
 #include "support/stuck_disk.h"
 #include "viewer/exchange/disc_export.h"
+#include "viewer/exchange/export_menu.h"
 #include "viewer/exchange/image_export.h"
+#include "viewer/exchange/outside_imports.h"
 #include "viewer/exchange/study_package_export.h"
 
 #include <QDirIterator>
+#include <QFileDialog>
+#include <QLineEdit>
 
 namespace {
 
@@ -66,7 +70,7 @@ TEST_F(ImageExport, APackageOpensWithTheSamePatientsPicturesAndMeasurements)
         return dump.split('\n');
     };
     const QTemporaryDir later;
-    SaveImagesDICOMDIR(Panel(), later.path());
+    SaveImagesDICOMDIR(ImagesForDirectory(Panel()), later.path());
     EXPECT_EQ(uidsIn(later.path()), uidsIn(Package.path()));
     EXPECT_FALSE(uidsIn(later.path()).join().contains("[1.2.3.1.1.1]")) << "its pixels are others";
     EXPECT_TRUE(uidsIn(later.path()).join().contains("[1.2.3.1.1.2]"));
@@ -160,11 +164,11 @@ TEST_F(ImageExport, NumberedFilesReplaceNothing)
 TEST_F(ImageExport, ADirectoryIsReplacedOnlyWhenTheUserAgrees)
 {
     const QTemporaryDir folder;
-    SaveImagesDICOMDIR(Panel(), folder.path());
+    SaveImagesDICOMDIR(ImagesForDirectory(Panel()), folder.path());
     const QByteArray directory = FileBytes(folder.filePath("DICOMDIR"));
     EXPECT_FALSE(directory.isEmpty());
     WhenAsked([](QWidget &dialog) { Click(dialog, "Cancel"); });
-    SaveImagesDICOMDIR(Panel(), folder.path());
+    SaveImagesDICOMDIR(ImagesForDirectory(Panel()), folder.path());
     EXPECT_EQ(FileBytes(folder.filePath("DICOMDIR")), directory);
 
     OpenPackage();
@@ -184,12 +188,32 @@ TEST_F(ImageExport, PicturesAreWrittenAsTheViewShowsThem)
         EXPECT_FALSE(QImage(folder.filePath(name)).isNull()) << name;
 }
 
+// Another one comes while he chooses the file.
+TEST_F(ImageExport, TheUsersFileHasTheImageThatHeSaw)
+{
+    const IIsobr image = View().IsobrView();
+    const QString name = Files.filePath("x.dcm");
+    TExportMenu menu(Frame());
+    WhenAsked([&](QWidget &dialog) {
+        ImportImagesFromDicomFiles(Frame(), {MakeFile("late", 4)});
+        Panel().SetVisibleSerii(Frame().Images(), Frame().Images().Images().back()->SeriesID());
+        EXPECT_NE(View().IsobrView(), image);
+        auto &files = dynamic_cast<QFileDialog &>(dialog);
+        files.selectFile(name);
+        files.findChild<QLineEdit *>()->setText(name);
+        QMetaObject::invokeMethod(&files, "accept");
+    });
+    menu.actions()[0]->trigger();
+    EXPECT_TRUE(RunProgram("dcmdump", {"+P", "0008,0018", name}).contains(image->SOPInstanceUID().toUtf8()));
+}
+
 TEST_F(ImageExport, AStoppedExportLeavesNoFiles)
 {
     const QTemporaryDir folder;
     Frame().ImagesPanel().SelectAllImages(true);
-    const std::function<void()> exports[] = {[&] { SaveImagesDICOMDIR(Panel(), folder.path()); },
-                                             [&] { ExportImages(Panel(), folder.filePath("x.dcm")); }};
+    const std::function<void()> exports[] = {
+        [&] { SaveImagesDICOMDIR(ImagesForDirectory(Panel()), folder.path()); },
+        [&] { ExportImages(Panel(), folder.filePath("x.dcm")); }};
     for (const auto &write : exports) {
         const IIsobr last = Frame().Images().Items(2);
         last->Lock(); // whoever writes it has to wait
@@ -231,7 +255,7 @@ TEST_F(ImageExport, StoppedWhileTheDiskIsBusyItLeavesEverythingAsItWas)
     EXPECT_THROW(ExportImages(Panel(), folder.filePath("new.bmp")), ECancelled);
     expectUnchanged("new.bmp");
     answerAndStop();
-    EXPECT_THROW(SaveImagesDICOMDIR(Panel(), folder.path()), ECancelled);
+    EXPECT_THROW(SaveImagesDICOMDIR(ImagesForDirectory(Panel()), folder.path()), ECancelled);
     expectUnchanged("DICOMDIR");
     Frame().ImagesPanel().SelectAllImages(true);
     for (const char *name : {"x.jpg", "x.dcm"}) {

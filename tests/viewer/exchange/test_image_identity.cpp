@@ -121,7 +121,7 @@ protected:
         const QTemporaryDir files, directory, package;
         ExportImages(panel, files.filePath("x.dcm"));
         Take(files.path(), "files");
-        SaveImagesDICOMDIR(panel, directory.path());
+        SaveImagesDICOMDIR(ImagesForDirectory(panel), directory.path());
         Take(directory.path(), "DICOMDIR");
         WriteStudyPackage(package.path(), Frame().Images().Images(), DataModule->LexemIMG(), {});
         Take(package.path(), "disc and mail");

@@ -270,7 +270,7 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
          }},
         {"a DICOMDIR",
          [&] {
-             SaveImagesDICOMDIR(Panel(), directory.path());
+             SaveImagesDICOMDIR(ImagesForDirectory(Panel()), directory.path());
              delete Window;
              OpenEmpty();
              Frame().ImportMenu().ImportFiles({directory.filePath("DICOMDIR")});

@@ -46,9 +46,6 @@ TEST_F(ImageCommands, AnImageInTwoPanelsTurnsOnceAndBothShowItWhole)
     Panel(1).RotateImages90(rtmRight); // the other panel follows
     expectWhole();
 
-    Panel(0).SetImageMarker("L");
-    EXPECT_EQ(image->DataID().Marker, "L");
-    EXPECT_TRUE(image->Modified());
     Panel(0).CalcOptimumWindowWidthCenterImages(0, 0, 0, false);
     EXPECT_EQ(View(0).IsobrData()->WindowWidth, image->WindowWidth());
     EXPECT_LT(image->WindowWidth(), 61);

@@ -7,31 +7,50 @@
 #include <algorithm>
 #include <stdexcept>
 
+namespace {
+
+// Null: the one that their headers name.
+void SetReferenceImage(const std::vector<IIsobr> &images, const IIsobr &reference)
+{
+    if (reference)
+        reference->SetRefImage(nullptr); // images that refer to each other would never leave memory
+    for (const IIsobr &image : images)
+        if (image != reference)
+            image->SetRefImage(reference);
+}
+
+} // namespace
+
 void ChooseScanPlan(TfrmPanelImageAll &panels)
 {
+    const TImageView *const view = panels.ActiveImage();
+    const IProtocolItem study = view && view->IsobrView() ? view->IsobrView()->Protocol() : nullptr;
+    std::vector<IIsobr> images;
+    panels.ActivePanel()->ApplyToActiveItems(
+        [&images](TIsobrListPanelItem &item, TPanelImage &) { images.push_back(item.Isobr); });
     QString text = "1 1";
     if (!ShowInputQuery("Установка скан-плана", "Введите № серии/изображения", text))
         return;
     if (text.isEmpty()) {
-        panels.ActivePanel()->SetReferenceImage(nullptr);
+        SetReferenceImage(images, nullptr);
+        panels.RePaintPanelImageAll();
         return;
     }
     const auto end = std::ranges::find_if(text, [](QChar c) { return c < '0' || c > '9'; }) - text.begin();
     const int series = StrToInt(text.left(end).trimmed()), number = StrToInt(text.mid(end + 1).trimmed());
 
-    const TImageView *const view = panels.ActiveImage();
-    const IProtocolItem study = view && view->IsobrView() ? view->IsobrView()->Protocol() : nullptr;
-    const std::vector<IIsobr> images = panels.GetIsobrList()->Images();
-    const auto found = std::ranges::find_if(images, [&](const IIsobr &image) {
+    const std::vector<IIsobr> loaded = panels.GetIsobrList()->Images();
+    const auto found = std::ranges::find_if(loaded, [&](const IIsobr &image) {
         const TIsobrDataID id = image->DataID();
         return image->Protocol() == study && id.NumberSerii == series && id.NumberIsobr == number;
     });
-    if (found == images.end())
+    if (found == loaded.end())
         throw std::runtime_error(
             QString("Изображение (№ серии = %1, № изображения = %2) для скан-плана не найдено.")
                 .arg(QString::number(series), QString::number(number))
                 .toStdString());
-    panels.ActivePanel()->SetReferenceImage(*found);
+    SetReferenceImage(images, *found);
+    panels.RePaintPanelImageAll();
 }
 
 void ChangeImageNumbers(TfrmPanelImageAll &panels)

@@ -123,20 +123,3 @@ void TPanelImage::CalcOptimumWindowWidthCenterImages(int widthScale, int centerS
         WholeVolume);
     FAnalisImageForm->ImageChanged(this, icfWindow);
 }
-
-void TPanelImage::SetImageMarker(const QString &marker)
-{
-    for (const IIsobrPanelItem &item : GetActiveItemList())
-        item->Isobr->SetMarker(marker);
-    RepaintActiveImages();
-}
-
-void TPanelImage::SetReferenceImage(const IIsobr &reference)
-{
-    if (reference)
-        reference->SetRefImage(nullptr); // images that refer to each other would never leave memory
-    ApplyToActiveItems([&reference](TIsobrListPanelItem &item, TPanelImage &) {
-        if (item.Isobr != reference)
-            item.Isobr->SetRefImage(reference);
-    });
-}
