@@ -252,13 +252,24 @@ int TDicomDataset::BuildInfoAttributes(int syntax)
     return entry->Constant;
 }
 
+int TDicomDataset::PlainSyntax() const
+{
+    const std::string own = FInfoAttributes->GetString(0x0002, 0x0010);
+    return TrimControlChars(own) == DicomUIDRegistry().AsString(tsImplicitLittle) ? tsImplicitLittle
+                                                                                  : tsExplicitLittle;
+}
+
+int TDicomDataset::StoredSyntax() const
+{
+    const TDicomAttribute *pixels = FAttributes->GetItem(0x7FE0, 0x0010);
+    const bool isPacked =
+        pixels && !pixels->Frames().empty() && !IsNativeSyntax(pixels->Frames().front()->TransferSyntax());
+    return isPacked ? pixels->Frames().front()->TransferSyntax() : PlainSyntax();
+}
+
 void TDicomDataset::SaveToStream(TByteStream &stream)
 {
-    TDicomSaveOptions options;
-    const std::string own = FInfoAttributes->GetString(0x0002, 0x0010);
-    if (TrimControlChars(own) == DicomUIDRegistry().AsString(tsImplicitLittle))
-        options.TransferSyntax = tsImplicitLittle;
-    SaveToStream(stream, options);
+    SaveToStream(stream, {.TransferSyntax = PlainSyntax()});
 }
 
 void TDicomDataset::SaveToStream(TByteStream &stream, const TDicomSaveOptions &options)

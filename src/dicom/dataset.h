@@ -46,6 +46,8 @@ public:
     bool LoadFromFile(const QString &fileName, bool keepStream, bool loadFrameInThread = false);
     bool LoadFromStreamPDU(TByteStream &stream, std::int64_t position, int syntax);
 
+    // The one that changes nothing: that of compressed pixels, else as the object came.
+    int StoredSyntax() const;
     // Without options: Part 10, implicit little endian for an object that came so,
     // explicit little endian for every other, pixels decoded.
     void SaveToStream(TByteStream &stream);
@@ -113,6 +115,7 @@ private:
     std::string Text(std::uint16_t group, std::uint16_t element) const;
     TDateTime FirstDate(std::initializer_list<std::uint16_t> elements) const; // of group 0008
 
+    int PlainSyntax() const;
     void InstallHandlers();
     void ReadPart10(TByteStream &stream, bool keepStream, bool loadFrameInThread);
     void ReadBareDataSet(TByteStream &stream, bool keepStream, bool loadFrameInThread);

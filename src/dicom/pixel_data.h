@@ -11,6 +11,8 @@ void ReadOBData(TDicomAttribute &element, TDicomStream &stream, std::uint32_t le
 void ReadFragmentItems(TDicomAttribute &element, TDicomStream &stream);
 // Joins compressed fragments so that every frame is one value.
 void MergeFragments(TDicomAttribute &element);
+// With all frames as they are stored, in memory.
+void AssignStoredPixels(TDicomAttribute &target, const TDicomAttribute &source);
 
 // The value of a multi-valued OB element or of pixel data in any syntax, right
 // after its header; pixel data also corrects VR and length in that header.

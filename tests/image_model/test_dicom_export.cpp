@@ -114,6 +114,67 @@ TEST_F(DicomExport, OtherProgramsShowThePicture)
     }
 }
 
+TEST_F(DicomExport, WhatIsNoPictureLeavesAsItCame)
+{
+    const struct {
+        const char *Name, *Modality;
+        int Bits, Syntax;
+        std::vector<std::vector<std::uint8_t>> Frames;
+    } cases[] = {
+        {"frames that end within a byte", "SEG", 1, tsExplicitLittle, {{0xA5, 0x3C, 0x81, 0x7E, 0x11, 0x22}}},
+        {"packed frames", "SEG", 8, tsRLE, {{1, 2, 3, 4}, {5, 6, 7, 8, 9, 10}}},
+        {"more bits than pictures have",
+         "SR",
+         32,
+         tsExplicitLittle,
+         {std::vector<std::uint8_t>(100, 7), std::vector<std::uint8_t>(100, 8),
+          std::vector<std::uint8_t>(100, 9)}},
+    };
+    for (const auto &[name, modality, bits, syntax, frames] : cases) {
+        SCOPED_TRACE(name);
+        const auto object = TMadeDicom{5, 5, bits}(std::vector<std::uint8_t>{});
+        TDicomAttributes &data = object->Attributes();
+        data.AddVariant(0x0008, 0x0060, modality);
+        data.AddVariant(0x0028, 0x0008, 3);
+        TDicomAttribute &pixels = data.Add(0x7FE0, 0x0010);
+        pixels.Frames().clear();
+        for (const auto &frame : frames)
+            pixels.AddFrame(std::make_unique<TDicomImageData>(syntax, TByteBuffer::CopyOf(frame)));
+        TIsobr image, stored;
+        image.LoadDicomImage(*object);
+        TMemoryStream record;
+        image.SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        stored.LoadFromStreamArc(record);
+        for (const IIsobr &copy : {image.CloneIsobr(), stored.CloneIsobr()}) {
+            copy->SaveToFileDicom(File("one.dcm"), dffPacked);
+            copy->SaveToFileOfBatch(File("many.dcm"));
+            for (const char *file : {"one.dcm", "many.dcm"}) {
+                TDicomDataset sent;
+                sent.LoadFromFile(File(file), false);
+                std::vector<std::vector<std::uint8_t>> found;
+                for (const auto &frame : sent.Attributes().GetItem(0x7FE0, 0x0010)->Frames()) {
+                    EXPECT_EQ(frame->TransferSyntax(), syntax);
+                    found.emplace_back(frame->Span().begin(), frame->Span().end());
+                }
+                EXPECT_EQ(found, frames);
+                EXPECT_EQ(sent.Attributes().getInteger(0x0028, 0x0100), bits);
+            }
+        }
+    }
+}
+
+TEST_F(DicomExport, ASegmentationThatHasLostItsPixelsStays)
+{
+    const auto object = TMadeDicom{5, 5, 8}(std::vector<std::uint8_t>(25));
+    object->Attributes().AddVariant(0x0008, 0x0060, "SEG");
+    object->Attributes().RemoveImage();
+    TIsobr image;
+    image.LoadDicomImage(*object);
+    EXPECT_THROW(image.SaveToFileOfBatch(File("empty.dcm")), std::runtime_error);
+    EXPECT_FALSE(QFile::exists(File("empty.dcm")));
+}
+
 TEST_F(DicomExport, WritesOnlyWhatIsKnownOfThePatient)
 {
     struct {

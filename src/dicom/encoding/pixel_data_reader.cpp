@@ -211,3 +211,14 @@ void MergeFragments(TDicomAttribute &element)
                                                         : Joined(frames, starts[i], starts[i + 1]));
     frames = std::move(joined);
 }
+
+void AssignStoredPixels(TDicomAttribute &target, const TDicomAttribute &source)
+{
+    target.Assign(source);
+    for (const auto &frame : source.Frames()) {
+        TByteBuffer holder;
+        const TByteSpan bytes = frame->StoredBytes(holder);
+        target.AddFrame(std::make_unique<TDicomImageData>(
+            frame->TransferSyntax(), holder.Empty() ? TByteBuffer::CopyOf(bytes) : std::move(holder)));
+    }
+}

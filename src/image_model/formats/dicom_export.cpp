@@ -139,10 +139,7 @@ int ExportSyntax(TFormatExportDicomFiles format, int bitCount)
 void TIsobr::SaveToStreamDicom(TByteStream &stream, int transferSyntax)
 {
     const std::unique_ptr<TDicomDataset> object = MakeDicomObject();
-    if (object->Attributes().GetItem(0x7FE0, 0x0010))
-        object->SaveToStream(stream, {.TransferSyntax = transferSyntax});
-    else
-        object->SaveToStream(stream);
+    object->SaveToStream(stream, {.TransferSyntax = Empty() ? object->StoredSyntax() : transferSyntax});
 }
 
 void TIsobr::SaveToFileDicom(const QString &fileName)
@@ -166,21 +163,18 @@ void TIsobr::SaveToFileDicom(const QString &fileName, int transferSyntax, const 
     if (!sourceAETitle.isEmpty())
         object->InfoAttributes().AddVariant(0x0002, 0x0016, ToAnsi(sourceAETitle));
     const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
-    if (object->Attributes().GetItem(0x7FE0, 0x0010))
-        object->SaveToFile(fileName, {.TransferSyntax = transferSyntax});
-    else
-        object->SaveToFile(fileName);
+    object->SaveToFile(fileName, {.TransferSyntax = Empty() ? object->StoredSyntax() : transferSyntax});
 }
 
 std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName)
 {
     std::unique_ptr<TDicomDataset> object = MakeDicomObject();
-    const bool hasPixels = object->Attributes().GetItem(0x7FE0, 0x0010);
+    const int syntax = Empty() ? object->StoredSyntax() : ExportSyntax(FormatExportDicomFiles, BitCount());
     const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
+    // A DICOMDIR lists no implicit files.
     object->SaveToFile(
-        fileName,
-        {.TransferSyntax = hasPixels ? ExportSyntax(FormatExportDicomFiles, BitCount()) : tsExplicitLittle,
-         .OfBatch = true});
+        fileName, {.TransferSyntax = Empty() && syntax == tsImplicitLittle ? int{tsExplicitLittle} : syntax,
+                   .OfBatch = true});
     object->Attributes().RemoveImage();
     return object;
 }
@@ -188,12 +182,12 @@ std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName
 std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
 {
     const std::scoped_lock lock(FLock);
-    auto object = FDicomDataSet ? std::make_unique<TDicomDataset>() : CreateDicomDatasetFromProtocol();
-    if (FDicomDataSet) {
-        object->InfoAttributes().Assign(FDicomDataSet->InfoAttributes());
-        object->Attributes().Assign(FDicomDataSet->Attributes());
-    }
+    auto object = FDicomDataSet ? CopyStoredObject() : CreateDicomDatasetFromProtocol();
     TDicomAttributes &attributes = object->Attributes();
+    // Under its UID an archive would put the empty object in place of the whole one.
+    if (FDicomImageDataType == ditSegmentationData && !FUnshownPixels
+        && attributes.getInteger(0x0028, 0x0010) > 0)
+        throw std::runtime_error("Данные сегментации не сохранились: в базе данных есть только её описание.");
     AddNumber(attributes, 0x0011, FIsobrDataID.NumberSerii);
     AddNumber(attributes, 0x0013, FIsobrDataID.NumberIsobr);
     if (!Empty()) {
@@ -210,6 +204,16 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
     }
     if (PatientAnonymization)
         HidePatientName(attributes);
+    return object;
+}
+
+std::unique_ptr<TDicomDataset> TIsobr::CopyStoredObject() const
+{
+    auto object = std::make_unique<TDicomDataset>();
+    object->InfoAttributes().Assign(FDicomDataSet->InfoAttributes());
+    object->Attributes().Assign(FDicomDataSet->Attributes());
+    if (FUnshownPixels)
+        AssignStoredPixels(object->Attributes().Add(0x7FE0, 0x0010), *FUnshownPixels);
     return object;
 }
 

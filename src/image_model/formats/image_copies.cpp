@@ -49,6 +49,7 @@ void TIsobr::TakeDescription(TIsobr &source)
     FPaletteCustom = source.FPaletteCustom;
     FDicomImageDataType = source.FDicomImageDataType;
     FDicomHeaderData = source.FDicomHeaderData;
+    FUnshownPixels = source.FUnshownPixels;
     if (source.FDicomDataSet) {
         CopyDicomDatasetWithoutPixels(*source.FDicomDataSet);
         LoadDicomOverlay();

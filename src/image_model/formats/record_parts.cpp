@@ -18,8 +18,20 @@ namespace {
 std::string TextOf(TDicomDataset &dataset)
 {
     TStringStreamKIV stream;
-    dataset.SaveToStream(stream);
+    dataset.SaveToStream(stream, {.TransferSyntax = dataset.StoredSyntax()});
     return stream.DataString();
+}
+
+std::unique_ptr<TDicomDataset> ParseWholeObject(std::string_view text)
+{
+    auto dataset = std::make_unique<TDicomDataset>();
+    TDataReadStream stream(text.data(), text.size());
+    try {
+        dataset->LoadFromStream(stream, false);
+    } catch (const std::exception &error) {
+        throw std::runtime_error(std::string("Ошибка чтения Dicom заголовка:") + error.what());
+    }
+    return dataset;
 }
 
 } // namespace
@@ -32,13 +44,7 @@ std::string TIsobr::GetDicomDatasetText()
 
 std::unique_ptr<TDicomDataset> ParseDicomDatasetText(std::string_view text)
 {
-    auto dataset = std::make_unique<TDicomDataset>();
-    TDataReadStream stream(text.data(), text.size());
-    try {
-        dataset->LoadFromStream(stream, false);
-    } catch (const std::exception &error) {
-        throw std::runtime_error(std::string("Ошибка чтения Dicom заголовка:") + error.what());
-    }
+    auto dataset = ParseWholeObject(text);
     dataset->Attributes().Remove(0x7FE0, 0x0010);
     return dataset;
 }
@@ -104,7 +110,7 @@ void TIsobr::WriteRecordWithoutPicture(TByteStream &stream)
     stream.Write(NoPictureMark.data(), NoPictureMark.size());
     WriteValue<char>(stream, '1');
     WriteValue<TDicomImageDataType>(stream, FDicomImageDataType);
-    StreamWriteAnsiStr(stream, GetDicomDatasetText());
+    StreamWriteAnsiStr(stream, FDicomDataSet ? TextOf(*CopyStoredObject()) : std::string());
 }
 
 // False, and nothing read, for records of pictures.
@@ -120,7 +126,12 @@ bool TIsobr::ReadRecordWithoutPicture(TByteStream &stream)
     const char version = ReadValue<char>(stream); // the oldest have a letter, and no type
     const auto type =
         version >= '0' && version <= '9' ? ReadValue<TDicomImageDataType>(stream) : ditStructuredReport;
-    SetDicomDatasetText(StreamReadAnsiStr(stream));
+    if (const std::string text = StreamReadAnsiStr(stream); !text.empty()) {
+        std::unique_ptr<TDicomDataset> object = ParseWholeObject(text);
+        KeepUnshownPixels(object->Attributes());
+        object->Attributes().Remove(0x7FE0, 0x0010);
+        TakeDicomDataset(std::move(object));
+    }
     FDicomImageDataType = type;
     return true;
 }

@@ -107,6 +107,7 @@ void TIsobr::FreeIsobr()
     FLocalDBFile.reset();
     FreeKinoFile();
     FDicomDataSet.reset();
+    FUnshownPixels.reset();
     FDicomHeaderData = {};
     FDicomImageDataType = ditImage;
     FIsobrData = {};

@@ -22,6 +22,7 @@
 
 class QImage;
 class QPainter;
+class TDicomAttribute;
 class TDicomAttributes;
 class TDicomDataset;
 class TDicomImage;
@@ -500,6 +501,8 @@ private:
     void BecomeNewObject();
     void KeepHeaderOfFrame(int frame);
     std::unique_ptr<TDicomDataset> MakeDicomObject();
+    std::unique_ptr<TDicomDataset> CopyStoredObject() const;
+    void KeepUnshownPixels(const TDicomAttributes &source);
     void AddDicomFrames(TDicomDataset &object);
     const TObjectIdentity &ChangedObject(); // without a UID while the data set names these pixels
     void NamePixels(TDicomAttributes &attributes);
@@ -563,6 +566,8 @@ private:
 
     TDicomImageDataType FDicomImageDataType = ditImage;
     std::unique_ptr<TDicomDataset> FDicomDataSet;
+    // Of an object that is not shown as a picture: its pixel data as they came, to leave with it.
+    std::shared_ptr<const TDicomAttribute> FUnshownPixels;
     TDicomHeaderData FDicomHeaderData;
     bool FDICOMHeaderChanged = false;
     std::string FMadeInstanceUID; // of an image without a data set

@@ -27,6 +27,13 @@ bool HasLostItsPixels(const TDicomAttributes &attributes)
            && attributes.getInteger(0x0028, 0x0011) > 0;
 }
 
+// Of a film that was cut off the frames that are left can be seen. What nobody sees is whole or damaged.
+bool LacksFrames(const TDicomAttributes &attributes)
+{
+    const TDicomAttribute *pixels = attributes.GetItem(0x7FE0, 0x0010);
+    return pixels && pixels->IsCutOff && std::ssize(pixels->Frames()) < attributes.getInteger(0x0028, 0x0008);
+}
+
 // Colour of any depth is decoded to 8-bit samples.
 bool HasUsableImage(TDicomAttributes &attributes)
 {
@@ -102,7 +109,9 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
     try {
         ReadDicomImage(dataset.Attributes(), onlyFirstFrame);
         CopyDicomDatasetWithoutPixels(dataset);
-        if (!Empty())
+        if (Empty())
+            KeepUnshownPixels(dataset.Attributes());
+        else
             DescribePixels(FDicomDataSet->Attributes(), BitCount());
         FillHeaderDataFromDicom();
         FExportedPixels = FPixelChanges;
@@ -115,12 +124,12 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
 void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
 {
     const std::string modality = source.GetString(0x0008, 0x0060);
+    if (HasLostItsPixels(source) || (modality == "SEG" && LacksFrames(source)))
+        throw EDataError("Файл обрывается до конца изображения.");
     if (modality == "SEG" || source.GetString(0x0008, 0x0016) == EncapsulatedPDF) {
         FDicomImageDataType = modality == "SEG" ? ditSegmentationData : ditPDFData;
         return;
     }
-    if (HasLostItsPixels(source))
-        throw EDataError("Файл обрывается до конца изображения.");
     ReadDicomWindow(source);
     if (!HasUsableImage(source)) {
         FDicomImageDataType = modality == "SR" ? ditStructuredReport : ditOther;
@@ -138,6 +147,16 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
         FIsobrData.TipPalette = frames.PhotometricInterpretation() == "MONOCHROME1" ? tpInvers : tpGray;
         WriteColorTable(MakeTypePalette(FIsobrData.TipPalette));
     }
+}
+
+void TIsobr::KeepUnshownPixels(const TDicomAttributes &source)
+{
+    const TDicomAttribute *pixels = source.GetItem(0x7FE0, 0x0010);
+    if (!pixels)
+        return;
+    const auto kept = std::make_shared<TDicomAttribute>(nullptr);
+    AssignStoredPixels(*kept, *pixels);
+    FUnshownPixels = kept;
 }
 
 void TIsobr::ReadDicomWindow(const TDicomAttributes &source)

@@ -143,7 +143,31 @@ protected:
         files += Write<std::uint8_t>(
             {"51", "NM", nm, "7", "", {{0x00200011, "7"}, {0x00200013, "1"}, {0x00181065, "0\\100\\100"}}},
             film, {dark, bright, dark});
+        files += Write<std::uint8_t>(
+            {"61",
+             "SEG",
+             "1.2.840.10008.5.1.4.1.1.66.4",
+             "8",
+             "Печень",
+             {{0x00200011, "8"}, {0x00200013, "1"}}},
+            {16, 8, 1}, {std::vector<std::uint8_t>(16, 0x5A), std::vector<std::uint8_t>(16, 0xF1)});
         return files;
+    }
+
+    // Of an object that nobody sees as a picture.
+    static QByteArray UnshownPixels(TIsobr &image)
+    {
+        QByteArray bytes;
+        TMemoryStream file;
+        image.SaveToStreamDicom(file, tsImplicitLittle);
+        TDicomDataset object;
+        object.LoadFromStream(file, false);
+        const TDicomAttribute *pixels = object.Attributes().GetItem(0x7FE0, 0x0010);
+        for (int i = 0; pixels && i < std::ssize(pixels->Frames()); ++i) {
+            const TByteSpan frame = pixels->Frames()[static_cast<std::size_t>(i)]->Span();
+            bytes.append(reinterpret_cast<const char *>(frame.data()), std::ssize(frame));
+        }
+        return bytes.toHex();
     }
 
     // What must be the same everywhere, a line for each image.
@@ -171,7 +195,8 @@ protected:
                            .arg(image->ScaleY(), 0, 'f', 4)
                            .arg(image->WindowWidth())
                            .arg(image->WindowCenter())
-                           .arg(image->Height());
+                           .arg(image->Height())
+                     + (image->Empty() ? ", pixels " + UnshownPixels(*image) : QString());
         }
         lines.sort(); // pictures made here leave as a study of their own
         return lines;
@@ -243,7 +268,8 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     find("23")->SetScaleX(0); // not to be measured in
     Save();
     const QStringList before = Study();
-    ASSERT_EQ(before.size(), 12);
+    ASSERT_EQ(before.size(), 13);
+    ASSERT_TRUE(before.filter("pixels").value(0).contains("5a5af1f1")) << before.join('\n').toStdString();
 
     QStringList studies;
     for (const IIsobr &image : list.Images())
