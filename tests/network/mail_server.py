@@ -25,6 +25,8 @@ class Mailbox:
     async def handle_DATA(self, server, session, envelope):
         if "full@example.org" in envelope.rcpt_tos:
             return "552-Too big\r\n552 for this mailbox"
+        if "closing@example.org" in envelope.rcpt_tos:
+            return "221 Closing down"
         message = email.message_from_bytes(envelope.content, policy=email.policy.default)
         headers = {name: str(message[name]) for name in ("From", "Reply-To", "To", "Subject")}
         headers["Receivers"] = ", ".join(envelope.rcpt_tos)

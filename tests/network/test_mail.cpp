@@ -135,6 +135,8 @@ TEST_F(Mail, WhatIsRefusedReachesNobody)
     EXPECT_NE(ErrorOf([&] { Sender()->Send(Message); }).find("550 No such user here"), std::string::npos);
     Message.To = ParseMailAddresses("full@example.org"); // refused once all of it is there
     EXPECT_EQ(ErrorOf([&] { Sender()->Send(Message); }), "552-Too big\r\n552 for this mailbox");
+    Message.To = ParseMailAddresses("closing@example.org");
+    EXPECT_NE(ErrorOf([&] { Sender()->Send(Message); }), "");
     EXPECT_FALSE(HasArrived());
 }
 

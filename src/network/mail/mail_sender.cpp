@@ -144,12 +144,13 @@ struct TMailSender::TTransfer {
     // The server asks for the message with 354 and takes it over with the next 2xx.
     void Read(std::string_view line)
     {
-        IsAccepted |= IsAsked && line.starts_with('2');
+        const bool isFarewell = line.starts_with("221"); // which says nothing new
+        IsAccepted |= IsAsked && line.starts_with('2') && !isFarewell;
         IsAsked |= line.starts_with("354");
         const bool isRefusal = line.starts_with('4') || line.starts_with('5');
         if (isRefusal && Refusal.size() < MaxRefusalLength)
-            Refusal += line;                        // with its line end; there may be several
-        if (!isRefusal && !line.starts_with("221")) // the farewell, which says nothing new
+            Refusal += line; // with its line end; there may be several
+        if (!isRefusal && !isFarewell)
             Refusal.clear();
     }
 
