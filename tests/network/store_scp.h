@@ -49,6 +49,27 @@ inline std::unique_ptr<TBrlDicomConnection> ConnectionTo(int port, const std::st
     return connection;
 }
 
+// A data set that ends within its pixels.
+class TCutOffImage : public TDatasetSource {
+public:
+    explicit TCutOffImage(const QString &fileName) { FImage.LoadFromFile(fileName, false); }
+    TByteStream &Encode(int syntax) override
+    {
+        TMemoryStream whole;
+        FImage.Attributes().Write(whole, syntax);
+        whole.SetSize(whole.Size() - 10);
+        FData.Write(whole.Bytes().data(), whole.Bytes().size());
+        FData.SetPosition(0);
+        return FData;
+    }
+    bool IsStoredIn(int) const override { return true; }
+    TSOPIdentity Identity() const override { return SOPIdentityOf(FImage.Attributes()); }
+
+private:
+    TDicomDataset FImage;
+    TPDUStream FData;
+};
+
 class TStoreScp {
 public:
     explicit TStoreScp(const QStringList &options = {}, const QString &title = "STORESCP")

@@ -2,6 +2,7 @@
 
 #include "dicom/uid_registry.h"
 #include "network/association/acceptance.h"
+#include "network/association/dimse.h"
 #include "network/association/sop_classes.h"
 
 #include <array>
@@ -271,6 +272,22 @@ TEST_F(DicomServer, AnswersCarryTheStatusOfTheirOwnRequest)
     EXPECT_TRUE(connection->N_GET(FilmSession, "1.2", nullptr));
     EXPECT_EQ(connection->GetState(), 0);
     EXPECT_EQ(connection->ReceiveDatasets().at(0)->getInteger(0x2000, 0x0010), 3);
+}
+
+TEST_F(DicomServer, RefusesAnImageThatIsNone)
+{
+    const auto connection = Connection();
+    connection->addPresentationContext(SecondaryCapture);
+    ASSERT_TRUE(dynamic_cast<const TAcknowledge *>(&connection->OpenAssociation()));
+    const auto store = createStoreRequest(1, SecondaryCapture, 0, "1.2.3", {}, {});
+    store->AddVariant(0x0000, ceDataSetType, NoDataSet);
+    const std::uint8_t context = connection->Association().getPresentationContext(SecondaryCapture);
+    EXPECT_TRUE(connection->SendNextCommand(context, *store, nullptr));
+    EXPECT_EQ(connection->GetState(), StatusCannotUnderstand);
+    Restart([&] { Server.OnDicomImage = nullptr; });
+    const auto other = Connection();
+    EXPECT_TRUE(other->C_STORAGE(Picture(1)->Attributes()));
+    EXPECT_NE(other->GetState(), 0);
 }
 
 TEST_F(DicomServer, AFailingHandlerEndsOnlyItsAssociation)

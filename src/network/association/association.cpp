@@ -28,6 +28,7 @@ void TAssociation::Clear()
     FReceiveCommand.reset();
     FCommandPart = {};
     FDataPart = {};
+    FLostPart = {};
 }
 
 void TAssociation::Init()

@@ -76,6 +76,8 @@ public:
     TDatasets &ReceiveDatasets() { return FReceiveDatasets; }
     int GetReceiveCount() const { return static_cast<int>(FReceiveDatasets.size()); }
     TDicomAttributes &GetReceiveDataset(int index) const { return *FReceiveDatasets[index]; }
+    // What can be read of a data set that came damaged, or is not complete: whose it is, as a rule.
+    std::unique_ptr<TDicomAttributes> HeaderOfLostDataset();
     std::uint8_t PresentationContextId() const { return FPresentationContextId; } // of what was received
 
     // The answer to the request received last; null when there is none for it.
@@ -103,7 +105,7 @@ private:
     void ReadFragments(int type);
     void ReadFragment(std::int64_t &pduLeft);
     bool ProcessCommand(TPart part);
-    bool ProcessData(TPart part);
+    bool ProcessData(TPart &part);
     void HandOverImage(TPart &part, int syntax);
     std::string StoredInstanceUID() const;
     TCommandSet ResponseTo(const TDicomAttributes &request) const;
@@ -115,6 +117,7 @@ private:
     std::unique_ptr<TDicomResponse> FRefusal;
     bool FIsAcceptor = false;
     TPart FCommandPart, FDataPart;
+    TPart FLostPart; // a data set that could not be read
     TCommandSet FReceiveCommand;
     TDatasets FReceiveDatasets;
     std::uint8_t FPresentationContextId = 0;

@@ -225,10 +225,15 @@ bool TAssociation::ReceiveDataPdu(int type)
         bool done = false;
         if (FCommandPart.Complete)
             done = ProcessCommand(std::exchange(FCommandPart, {}));
-        if (FDataPart.Complete)
-            done = ProcessData(std::exchange(FDataPart, {}));
+        if (FDataPart.Complete) {
+            FLostPart = std::exchange(FDataPart, {});
+            done = ProcessData(FLostPart);
+            FLostPart = {};
+        }
         return done;
     } catch (...) {
+        if (!FLostPart.Spool)
+            FLostPart = std::move(FDataPart);
         FCommandPart = {};
         FDataPart = {};
         throw;
@@ -278,7 +283,20 @@ bool TAssociation::ProcessCommand(TPart part)
     return !hasDataSet(*FReceiveCommand);
 }
 
-bool TAssociation::ProcessData(TPart part)
+std::unique_ptr<TDicomAttributes> TAssociation::HeaderOfLostDataset()
+{
+    auto header = std::make_unique<TDicomAttributes>();
+    if (const TPart &part = FLostPart.Spool ? FLostPart : FDataPart; part.Spool)
+        try {
+            header->ReadDataPDUData(0, *part.Spool, getAcceptedTransferSyntax(part.ContextID).Constant, true);
+        } catch (const std::exception &) {
+            // the elements before the damage are there
+        }
+    header->RemoveImage();
+    return header;
+}
+
+bool TAssociation::ProcessData(TPart &part)
 {
     if (!IsConnected())
         throw std::runtime_error(MsgReconnecting);

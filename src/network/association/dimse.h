@@ -29,6 +29,7 @@ enum : int {
 };
 
 inline constexpr int NoDataSet = 0x0101, DataSetPresent = 0x0102;
+inline constexpr const char *MsgNoDatasetInStore = "Запрос на приём изображения пришёл без изображения.";
 inline constexpr int StatusPending = 0xFF00, StatusCannotUnderstand = 0xC000;
 
 // Elements of group 0000.

@@ -224,9 +224,12 @@ bool TBrlDicomConnection::IsSubOperationUnderWay() const
 bool TBrlDicomConnection::ReceiveImage(int count, TAssociation::TDatasets *kept)
 {
     auto received = std::exchange(ReceiveDatasets(), {});
-    FAssociation.SendStatus(0);
-    if (received.empty())
+    FAssociation.SendStatus(received.empty() ? StatusCannotUnderstand : 0);
+    if (received.empty()) {
+        if (OnDamagedImage)
+            OnDamagedImage(MsgNoDatasetInStore);
         return true;
+    }
     TDataset image = std::move(received.front());
     const bool goOn = !OnCGETProcess || OnCGETProcess(*this, image, count);
     FPduCount = 0;

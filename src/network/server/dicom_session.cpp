@@ -178,6 +178,12 @@ bool TDicomClientThread::Abort(int source, int reason)
     return false;
 }
 
+bool TDicomClientThread::IsInImage() const
+{
+    const TDicomAttributes *const command = FAssociation ? FAssociation->ReceiveCommand() : nullptr;
+    return command && getCommandField(*command) == cfStoreRequest;
+}
+
 bool TDicomClientThread::IsTrusted() const
 {
     const std::string &title = FAssociation->Request()->CallingTitle;

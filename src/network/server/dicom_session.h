@@ -85,6 +85,7 @@ public:
                                                             std::int64_t imagePos, int syntax)>;
 
     TAssociation &Association() const { return *FAssociation; }
+    bool IsInImage() const; // the last message is one, whole or not
     void Terminate() override;
 
     // When set in OnDicomAssociation, images come here undecoded instead of to OnDicomImage.

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int StatusUnrecognizedOperation = 0x0211;
+constexpr int StatusUnrecognizedOperation = 0x0211, StatusClassNotSupported = 0x0122;
 
 } // namespace
 
@@ -42,12 +42,17 @@ void TDicomClientThread::TriggerRequest(TDatasets &responses)
 void TDicomClientThread::ReceiveImage()
 {
     TDatasets &received = FAssociation->ReceiveDatasets();
-    if (received.empty())
+    const bool hasImage = hasDataSet(*FAssociation->ReceiveCommand());
+    if (hasImage && received.empty()) // handed over as a file
         return;
+    if (!hasImage || !OnDicomImage) { // a peer without an answer waits for it
+        DoLogit(hasImage ? "Приём изображений не поддерживается." : MsgNoDatasetInStore);
+        FAssociation->SendStatus(hasImage ? StatusClassNotSupported : StatusCannotUnderstand);
+        return;
+    }
     auto image = std::make_unique<TDicomDataset>(std::move(received.front()));
     received.erase(received.begin());
-    if (OnDicomImage)
-        OnDicomImage(*this, FAddress, std::move(image));
+    OnDicomImage(*this, FAddress, std::move(image));
 }
 
 void TDicomClientThread::RaiseRequest(const TDicomRequestEvent &event, TDatasets &responses)
