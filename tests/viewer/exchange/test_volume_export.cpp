@@ -1,4 +1,4 @@
-#include "network/client/client.h"
+#include "network/store_scp.h"
 #include "support/dialog_answers.h"
 #include "support/programs.h"
 #include "support/samples.h"
@@ -11,6 +11,8 @@
 #include "viewer/made_images.h"
 
 #include <QScopeGuard>
+
+#include <future>
 
 namespace {
 
@@ -251,4 +253,34 @@ TEST_F(OutsidePrograms, ResultsComeBackToTheirPatient)
     EXPECT_TRUE(message.contains("Щукин")) << message.toStdString();
     EXPECT_EQ(Frame().Images().Count(), 3);
     EXPECT_EQ(Frame().Images().ProtocolCount(), 1);
+}
+
+TEST_F(OutsidePrograms, SaysThatAResultIsMissing)
+{
+    Open(raNoLoad);
+    Start("Myrian");
+    const std::pair<const char *, std::function<void(TBrlDicomConnection &)>> cases[] = {
+        {"damaged",
+         [this](TBrlDicomConnection &program) {
+             TCutOffImage image(MakeFile("result", 1, 7));
+             EXPECT_TRUE(program.C_STORAGE(image));
+         }},
+        {"ends amid its results",
+         [this](TBrlDicomConnection &program) {
+             EXPECT_TRUE(program.C_STORAGE(MakeFile("result", 1, 8)));
+             program.Association().sendAbort(0, 0);
+         }},
+    };
+    for (const auto &[name, send] : cases) {
+        SCOPED_TRACE(name);
+        QString message;
+        WhenAsked([&](QWidget &dialog) {
+            message = dialog.findChild<QLabel *>("Message")->text();
+            Click(dialog, "OK");
+        });
+        const auto sent = std::async(std::launch::async,
+                                     [&] { send(*ConnectionTo(FrameSettings().DicomServerLocalPort)); });
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }, 20000));
+    }
+    EXPECT_EQ(Frame().Images().Count(), 3);
 }

@@ -97,6 +97,13 @@ void TResultReceiver::DicomServerAssociation(TDicomClientThread &thread)
     thread.OnDestroySessionData = [this](TQWClientThread &ended, std::any &) {
         DicomServerSessionDestroyed(ended);
     };
+    // Said of damaged images and of programs that leave without a word, maybe in the middle of their results.
+    thread.OnDicomLogit = [](TDicomClientThread *broken, const std::string &, const std::string &message) {
+        if (!broken || !broken->SessionData.has_value())
+            return;
+        if (TSession &session = SessionOf(*broken); broken->IsInImage() || !session.Frames.empty())
+            session.Failures.Add(QString::fromStdString(message));
+    };
 }
 
 void TResultReceiver::DicomServerImageReceived(TDicomClientThread &thread, TDicomDataset &dataset)
