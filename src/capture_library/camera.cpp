@@ -7,6 +7,7 @@
 
 #include <cstring>
 #include <stdexcept>
+#include <string_view>
 
 namespace {
 
@@ -42,10 +43,10 @@ struct TCamera::TPipeline {
     TOwned<GstElement> Pipeline, Frames;
     bool HasClip = false;
 
-    bool Failed() const
+    TOwned<GstMessage> TakeError() const
     {
         const TOwned<GstBus> bus(gst_element_get_bus(Pipeline.get()));
-        return TOwned<GstMessage>(gst_bus_pop_filtered(bus.get(), GST_MESSAGE_ERROR)) != nullptr;
+        return TOwned<GstMessage>(gst_bus_pop_filtered(bus.get(), GST_MESSAGE_ERROR));
     }
     ~TPipeline()
     {
@@ -124,8 +125,14 @@ QImage TCamera::TakeFrame()
 {
     if (!FPipeline)
         return {};
-    if (FPipeline->Failed()) {
+    if (const TOwned<GstMessage> error = FPipeline->TakeError()) {
+        const bool isOfFile = GST_MESSAGE_SRC_NAME(error.get()) == std::string_view("file");
+        if (isOfFile) // which takes no index either
+            FPipeline->HasClip = false;
         Stop();
+        if (isOfFile)
+            throw std::runtime_error("Запись видео прервана: файл не записывается. "
+                                     "Возможно, на диске нет места.");
         RaiseFailure();
     }
     const TOwned<GstSample> sample(gst_app_sink_try_pull_sample(GST_APP_SINK(FPipeline->Frames.get()), 0));

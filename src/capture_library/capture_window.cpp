@@ -117,23 +117,36 @@ void TCaptureWindow::Guarded(const std::function<void()> &action)
 
 void TCaptureWindow::StartCamera()
 {
-    EndClip();
+    std::exception_ptr lostClip;
+    try {
+        EndClip();
+    } catch (...) {
+        lostClip = std::current_exception();
+    }
     FCamera.Stop();
-    FFrame = {};
-    if (FDevice->currentIndex() < 0)
-        return;
-    FCamera.Start(*FDevices[static_cast<std::size_t>(FDevice->currentIndex())], FClipName);
-    FTimer.start(FrameInterval);
+    SetFrame({});
+    if (FDevice->currentIndex() >= 0) {
+        FCamera.Start(*FDevices[static_cast<std::size_t>(FDevice->currentIndex())]);
+        FTimer.start(FrameInterval);
+    }
+    if (lostClip)
+        std::rethrow_exception(lostClip);
 }
 
 void TCaptureWindow::ShowFrame()
+try {
+    if (const QImage frame = FCamera.TakeFrame(); !frame.isNull())
+        SetFrame(frame);
+} catch (...) {
+    SetFrame({}); // nobody shall take it for what is there now
+    throw;
+}
+
+void TCaptureWindow::SetFrame(const QImage &frame)
 {
-    const QImage frame = FCamera.TakeFrame();
-    if (frame.isNull())
-        return;
     FFrame = frame;
-    FPictureButton->setEnabled(true);
-    FClipButton->setEnabled(true);
+    FPictureButton->setEnabled(!frame.isNull());
+    FClipButton->setEnabled(!frame.isNull() || !FClipName.isEmpty());
     update();
 }
 

@@ -26,6 +26,7 @@ private:
                            void (TCaptureWindow::*handler)());
     void StartCamera();
     void ShowFrame();
+    void SetFrame(const QImage &frame); // null: there is none
     void TakePicture();
     void SwitchClip();
     void EndClip();

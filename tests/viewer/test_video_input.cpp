@@ -3,11 +3,13 @@
 #include "imaging/film/play_video.h"
 #include "platform/files/temp_folder.h"
 #include "support/dialog_answers.h"
+#include "support/full_disk.h"
 #include "viewer/capture/capture_libraries.h"
 #include "viewer/tools/remote_video.h"
 
 #include <QBuffer>
 #include <QLabel>
+#include <QMessageBox>
 #include <QtEndian>
 #include <QtNetwork/QTcpServer>
 
@@ -43,6 +45,18 @@ public:
     std::vector<std::uint8_t> FirstBytes, LastRow;
     int FrameCount = 0;
 };
+
+// Reads the next message of a window that is modal itself, and closes it.
+void WhenTold(const std::function<void(QMessageBox &)> &read)
+{
+    WhenAsked([read](QWidget &dialog) {
+        auto *const message = dynamic_cast<QMessageBox *>(&dialog);
+        if (!message)
+            return WhenTold(read);
+        read(*message);
+        message->close();
+    });
+}
 
 QByteArray Framed(const QByteArray &bytes)
 {
@@ -127,6 +141,37 @@ TEST(CaptureLibrary, GivesPicturesAndFilms)
     EXPECT_LT(captured.FirstBytes[1], 100);
     library.Free();
     EXPECT_FALSE(library.CreateVideoCaptureWindow);
+}
+
+TEST(CaptureLibrary, TakesNoPictureOfACameraThatHasStopped)
+{
+    qputenv(kProgramFolderVariable, CAPTURE_LIBRARY_FOLDER);
+    qputenv("VIDEO_TEST_PICTURE", "1");
+    TCaptureLibrary library("vvod_vid");
+    library.Load();
+    qunsetenv(kProgramFolderVariable);
+    TCaptured captured;
+    WhenAsked([](QWidget &window) {
+        auto *const clip = window.findChild<QPushButton *>("btnClip");
+        auto *const picture = window.findChild<QPushButton *>("btnPicture");
+        EXPECT_TRUE(QTest::qWaitFor([clip] { return clip->isEnabled(); }, 20000));
+        QString reason;
+        WhenTold([&](QMessageBox &message) {
+            reason = message.text();
+            EXPECT_FALSE(picture->isEnabled());
+        });
+        {
+            const TFullDisk disk(20000);
+            clip->click();
+            EXPECT_TRUE(QTest::qWaitFor([&] { return !reason.isEmpty(); }, 20000));
+        }
+        EXPECT_TRUE(reason.contains("на диске нет места")) << reason.toStdString();
+        WhenTold([](QMessageBox &) {}); // what is left of the film is no film
+        clip->click();
+        EXPECT_TRUE(QTest::qWaitFor([picture] { return picture->isEnabled(); }, 20000));
+        window.close();
+    });
+    library.CreateVideoCaptureWindow(nullptr, &captured);
 }
 
 TEST(RemoteFrames, AreCutOutOfAStreamInPieces)
