@@ -266,12 +266,58 @@ TEST_F(QueryRetrieve, TakesImagesThatArriveByThemselves)
     EXPECT_TRUE(message.startsWith("Ошибка импорта изображения.")) << message.toStdString();
 }
 
+TEST_F(QueryRetrieve, ADamagedImageSpoilsNoOtherStudy)
+{
+    Ask("Щукин");
+    ASSERT_EQ(Studies().RecordCount(), 3);
+    const auto sent = std::async(std::launch::async, [this] {
+        const auto sender = ConnectionTo(LocalPort);
+        EXPECT_TRUE(sender->C_STORAGE(MakeFile("whole.dcm", 3)));
+        TCutOffImage damaged(MakeFile("damaged.dcm", 2, 2));
+        EXPECT_TRUE(sender->C_STORAGE(damaged));
+        EXPECT_NE(sender->GetState(), 0);
+        EXPECT_TRUE(sender->C_STORAGE(MakeFile("other.dcm", 2)));
+    });
+    const auto statuses = [this] {
+        QStringList texts;
+        Studies().WithEachRecord([&] { texts += Text("PatientID") + ' ' + Text("Status"); });
+        texts.sort();
+        return texts.join(", ");
+    };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return statuses() == "1 , 2 ошибка, 3 загружены"; }, 20000))
+        << statuses().toStdString();
+}
+
+TEST_F(QueryRetrieve, OpensWhatCameWithTwoIDsOfAPatient)
+{
+    Ask("Щукин Пётр 2");
+    const auto sent = std::async(std::launch::async, [this] {
+        const auto sender = ConnectionTo(LocalPort);
+        int number = 0;
+        for (const char *patientID : {"2", "2-OLD"}) {
+            TDicomDataset image;
+            image.LoadFromFile(MakeFile("pushed.dcm", 2, ++number), false);
+            image.Attributes().AddVariant(0x0010, 0x0020, patientID);
+            EXPECT_TRUE(sender->C_STORAGE(image.Attributes()));
+        }
+    });
+    ASSERT_TRUE(WaitFor("загружены"));
+    QString message;
+    ExpectMessage(message);
+    Press("Изображения");
+    EXPECT_TRUE(message.contains("\"2\"") && message.contains("\"2-OLD\"")) << message.toStdString();
+    Window = Viewers().back();
+    EXPECT_EQ(Frame().Images().Count(), 2);
+    delete Window;
+}
+
 namespace {
 
 // What a scripted archive does with the two images of its only study.
 struct TMisdeeds {
     std::string PatientID = "NEW"; // in the images; the archive lists "NEW"
-    std::string SecondUID = "1.2.3.9.1.2";
+    std::string SecondUID = "1.2.3.9.1.2", SecondStudy = "1.2.3.9";
+    bool HasLostSecond = false;
     bool BreaksOff = false;          // in the middle of the second image
     bool HasOwnAssociations = false; // for each image
     TSuboperations Counts{};         // that it reports with its success
@@ -324,6 +370,8 @@ private:
             TScriptedPeer::Answer(association, createFindResponse(id, 0, false, 0));
         } else if (getCommandField(request) == cfGetRequest) {
             for (const int number : {1, 2}) {
+                if (number == 2 && Misdeeds.HasLostSecond)
+                    break;
                 const auto image = Image(number);
                 const auto store = createStoreRequest(number, SecondaryCapture, 0, image->ImageUID(), {}, {});
                 if (!association.SendDataPduBySOP(SecondaryCapture, *store, &image->Attributes()))
@@ -343,6 +391,8 @@ private:
         EXPECT_TRUE(connection->C_STORAGE(Image(1)->Attributes()));
         if (Misdeeds.HasOwnAssociations)
             connection->Disconnect();
+        if (Misdeeds.HasLostSecond)
+            return;
         if (!Misdeeds.BreaksOff) {
             EXPECT_TRUE(connection->C_STORAGE(Image(2)->Attributes()));
             return;
@@ -360,8 +410,10 @@ private:
         auto image = std::make_unique<TDicomDataset>();
         image->LoadFromFile(FFiles.filePath(QString::number(number)), true);
         image->Attributes().AddVariant(0x0010, 0x0020, Misdeeds.PatientID);
-        if (number == 2)
+        if (number == 2) {
             image->Attributes().AddVariant(0x0008, 0x0018, Misdeeds.SecondUID);
+            image->Attributes().AddVariant(0x0020, 0x000D, Misdeeds.SecondStudy);
+        }
         return image;
     }
     QString MakeFiles() const
@@ -389,6 +441,12 @@ TEST_F(ScriptedArchive, OnlyAWholeStudyIsCalledLoaded)
     } cases[] = {
         {"an image that we refuse", "move", {.SecondUID = "../../evil"}},
         {"an image that we refuse", "get", {.SecondUID = "../../evil"}},
+        {"an image that we refuse and nobody counts",
+         "get",
+         {.SecondUID = "../../evil", .Counts = {.Completed = 1}}},
+        {"an image of another study", "get", {.SecondStudy = "1.2.3.10", .Counts = {.Completed = 2}}},
+        {"success with a rest", "move", {.Counts = {.Remaining = 1, .Completed = 2}}},
+        {"success with a rest", "get", {.Counts = {.Remaining = 1, .Completed = 2}}},
         {"breaks off in mid-image", "move", {.BreaksOff = true}},
         {"breaks off in an association of its own", "move", {.BreaksOff = true, .HasOwnAssociations = true}},
         {"success with a failure", "move", {.Counts = {.Completed = 2, .Failed = 1}}},
@@ -405,6 +463,22 @@ TEST_F(ScriptedArchive, OnlyAWholeStudyIsCalledLoaded)
         Retrieve(misdeeds, "ошибка");
         EXPECT_TRUE(QTest::qWaitFor([&] { return !Messages.isEmpty(); }));
         Retrieve({}, "загружены"); // what can still come does
+    }
+}
+
+TEST_F(ScriptedArchive, WhatTheArchiveHasRemovedGoes)
+{
+    for (const char *protocol : {"get", "move"}) {
+        SCOPED_TRACE(protocol);
+        Choose(protocol);
+        Ask("");
+        const auto files = [] { return ListFiles(OwnStudyImagesFolder() + "/1.2.3.9.NEW", "*.dcm").size(); };
+        Retrieve({}, "загружены");
+        EXPECT_EQ(files(), 2);
+        Retrieve({.HasLostSecond = true, .Counts = {.Completed = 1, .Failed = 1}}, "ошибка");
+        EXPECT_EQ(files(), 2) << "it may still be there";
+        Retrieve({.HasLostSecond = true}, "загружены");
+        EXPECT_EQ(files(), 1);
     }
 }
 

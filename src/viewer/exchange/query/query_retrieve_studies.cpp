@@ -10,6 +10,7 @@
 #include "viewer/frame/analysis_window.h"
 
 #include <QComboBox>
+#include <QFile>
 #include <QLineEdit>
 #include <QWindow>
 
@@ -149,7 +150,19 @@ void TfrmAnalisIsobrQueryRetrieve::RetrieveGoesOn(const std::shared_ptr<TStudyRe
     TStudyState &state = FStudies[study];
     state.Receipt = receipt;
     state.Incomplete = status != ssLoaded;
+    if (status == ssLoaded)
+        DeleteRemovedImages(state);
+    state.Retrieved.merge(receipt->Files());
     SetStudyStatus(study, status);
+}
+
+// The archive no longer has what an earlier retrieve has brought, and this one has not.
+void TfrmAnalisIsobrQueryRetrieve::DeleteRemovedImages(TStudyState &state)
+{
+    const std::set<QString> current = state.Receipt->Files();
+    std::erase_if(state.Retrieved, [&](const QString &file) {
+        return !current.contains(file) && QFile::remove(FImagesFolder + '/' + file);
+    });
 }
 
 bool TfrmAnalisIsobrQueryRetrieve::IsUnfinished(const QString &study) const
@@ -167,8 +180,10 @@ QString TfrmAnalisIsobrQueryRetrieve::RetrievedWith(const QString &study) const
 
 bool TfrmAnalisIsobrQueryRetrieve::IsArriving(const QString &study) const
 {
-    return std::ranges::any_of(
-        FArrivals, [&](const TStudyArrival *arrival) { return arrival->Studies.contains(study); });
+    return std::ranges::any_of(FArrivals, [&](const TStudyArrival *arrival) {
+        return std::ranges::any_of(arrival->Studies,
+                                   [&](const QString &other) { return AreOfOneStudy(other, study); });
+    });
 }
 
 // A retrieve under way says itself what becomes of its study.
@@ -188,6 +203,8 @@ void TfrmAnalisIsobrQueryRetrieve::StudyArrives(const TStudyArrival &arrival)
 void TfrmAnalisIsobrQueryRetrieve::StudyReceived(const TStudyArrival &arrival)
 {
     const bool isShown = std::erase(FArrivals, &arrival) > 0;
+    for (const auto &[study, patientID] : arrival.PatientIDs)
+        FStudies[study].PatientID = patientID;
     for (const QString &study : arrival.Studies) {
         const bool isWhole = arrival.IsWhole(study);
         if ((arrival.Asked && AreOfOneStudy(study, arrival.Asked->Study()))
@@ -238,15 +255,46 @@ TLeftOutLine TfrmAnalisIsobrQueryRetrieve::PatientOf(const QString &study)
     return patient;
 }
 
-QStringList TfrmAnalisIsobrQueryRetrieve::FoldersOf(const QStringList &studies) const
+QStringList TfrmAnalisIsobrQueryRetrieve::UnlistedFoldersOf(const QString &study)
+{
+    QStringList folders;
+    for (const auto &[folder, state] : FStudies)
+        if (folder != study && state.PatientID && AreOfOneStudy(folder, study))
+            folders += folder;
+    cdsStudy.WithEachRecord([&] { folders.removeOne(cdsStudy.FieldByName("Folder").AsString()); });
+    return folders;
+}
+
+QStringList TfrmAnalisIsobrQueryRetrieve::FoldersOf(const QStringList &studies)
 {
     QStringList folders = studies;
-    for (const QString &study : studies)
+    for (const QString &study : studies) {
+        folders += UnlistedFoldersOf(study);
         if (const auto known = FStudies.find(study); known != FStudies.end() && known->second.Receipt)
             folders += known->second.Receipt->Folders();
+    }
     folders.removeDuplicates();
     folders.removeIf([this](const QString &folder) { return !HasStudyImages(FImagesFolder, folder); });
     return folders;
+}
+
+void TfrmAnalisIsobrQueryRetrieve::TellOtherPatients(const QStringList &studies)
+{
+    QStringList texts;
+    for (const QString &study : studies) {
+        QStringList others;
+        for (const QString &folder : UnlistedFoldersOf(study))
+            others += *FStudies[folder].PatientID;
+        QString listed;
+        cdsStudy.WithEachRecord([&] {
+            if (cdsStudy.FieldByName("Folder").AsString() == study)
+                listed = cdsStudy.FieldByName("PatientID").AsString();
+        });
+        if (!others.isEmpty())
+            texts += OtherPatientText(listed, others);
+    }
+    if (!texts.isEmpty())
+        ShowMessageDlg(texts.join("\r\n\r\n"), mtWarning, {mbOK});
 }
 
 void TfrmAnalisIsobrQueryRetrieve::OpenImages()
@@ -267,6 +315,7 @@ void TfrmAnalisIsobrQueryRetrieve::OpenImages()
     if (areOpen && BroadcastToForms(WM_MODULE_NOTIFY, meShowStudies, studies))
         return;
 
+    TellOtherPatients(selected);
     auto *const viewer = new TfrmAnalisIsobr(FImageDM, raDicomQRViewer, {}, ptDiagnost, 0);
     FImageDM.AddWindow(viewer);
     viewer->setAttribute(Qt::WA_QuitOnClose, false);
@@ -279,7 +328,8 @@ void TfrmAnalisIsobrQueryRetrieve::OpenImages()
         FStudies[study].Opened = true;
     TLeftOutLines incomplete;
     for (const QString &study : selected)
-        if (FStudies[study].Status == ssError)
+        if (std::ranges::any_of(UnlistedFoldersOf(study) << study,
+                                [this](const QString &folder) { return FStudies[folder].Status == ssError; }))
             incomplete.push_back(PatientOf(study));
     viewer->Frame().ShowLeftOut("Получены не все изображения исследований:", incomplete);
 }

@@ -36,6 +36,8 @@ private:
         bool Opened = false;                    // as it lies on the disk
         bool Incomplete = false;                // until a retrieve brings all
         std::shared_ptr<TStudyReceipt> Receipt; // of the last retrieve, if there was one
+        std::set<QString> Retrieved;            // files that retrieves have brought
+        std::optional<QString> PatientID;       // in images that came by themselves
     };
 
     void CreateStudyList();
@@ -53,6 +55,7 @@ private:
     void Retrieve();
     void SetStudyStatus(const QString &study, TStudyStatus status);
     void RetrieveGoesOn(const std::shared_ptr<TStudyReceipt> &receipt, TStudyStatus status);
+    void DeleteRemovedImages(TStudyState &state);
     void CheckRetrieved(const std::shared_ptr<TStudyReceipt> &receipt);
     QString RetrievedWith(const QString &study) const; // the study of a retrieve that may bring this one
     bool IsUnfinished(const QString &study) const;     // is any of it on its way?
@@ -61,7 +64,10 @@ private:
     void StudyReceived(const TStudyArrival &arrival) override;
 
     QStringList SelectedStudies();
-    QStringList FoldersOf(const QStringList &studies) const; // with images
+    // Of the study's images that came by themselves with another ID of its patient.
+    QStringList UnlistedFoldersOf(const QString &study);
+    QStringList FoldersOf(const QStringList &studies); // with images
+    void TellOtherPatients(const QStringList &studies);
     TLeftOutLine PatientOf(const QString &study);
     void OpenImages();
 

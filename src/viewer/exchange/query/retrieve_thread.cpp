@@ -18,6 +18,10 @@ using namespace std::chrono_literals;
 constexpr auto MoveLimit = 1h; // for everything that a C-MOVE does
 constexpr int ReceiveTimeout = 300000;
 
+// What the last answer counts. Also what remains then has not come.
+constexpr std::initializer_list<TCommandElement> Sent{ceCompletedSuboperations, ceWarningSuboperations},
+    NotSent{ceFailedSuboperations, ceRemainingSuboperations};
+
 struct ETimeLimit : std::exception {};
 
 std::vector<std::span<const int>> FurtherSyntaxes()
@@ -60,9 +64,7 @@ TSendCmdMoveThread::TSendCmdMoveThread(const QString &imagesFolder, TStatusEvent
 {
     FDC.CanRetryConnected = false;
     FDC.SetReceiveTimeout(ReceiveTimeout);
-    FDC.OnDamagedImage = [this](const std::string &reason) {
-        FReceipt->ImageFailed(QString::fromStdString(reason));
-    };
+    FDC.OnDamagedImage = [this](const std::string &reason) { ImageFailed(QString::fromStdString(reason)); };
     FDC.OnCGETProcess = [this](TBrlDicomConnection &, std::unique_ptr<TDicomAttributes> &image, int) {
         SaveRetrievedImage(std::move(image));
         return !Terminated();
@@ -147,10 +149,9 @@ void TSendCmdMoveThread::DoCGet(const TSendData &data)
     SetStatus(ssLoading);
     bool isWhole = GetImages(data, RetrievalSyntaxes);
     const int status = FDC.GetState();
-    const int failed = Counted({ceFailedSuboperations});
-    const int total =
-        TriedAll(status) ? failed + Counted({ceCompletedSuboperations, ceWarningSuboperations}) : 0;
-    const auto hasAll = [&] { return total > 0 && FReceipt->Images() >= total; };
+    const int failed = Counted(NotSent);
+    const int total = TriedAll(status) ? failed + Counted(Sent) : 0;
+    const auto hasAll = [&] { return total > 0 && FReceipt->Images() >= total && !FReceipt->LacksRefused(); };
     for (const std::span<const int> syntaxes : FurtherSyntaxes()) {
         if (isWhole || hasAll() || Terminated())
             break;
@@ -164,8 +165,8 @@ void TSendCmdMoveThread::DoCGet(const TSendData &data)
     }
     if (hasAll())
         return;
-    if (const TImportFailures failures = FReceipt->Failures(); !failures.IsEmpty())
-        throw std::runtime_error(failures.Text().toStdString());
+    if (FReceipt->LacksRefused())
+        throw std::runtime_error(FReceipt->Failures().Text().toStdString());
     if (!isWhole)
         RaiseIncomplete("C_GET", StudyRootGet, status, total > 0 ? total - FReceipt->Images() : failed);
     CheckHasCome(FReceipt->Transfers());
@@ -179,8 +180,8 @@ bool TSendCmdMoveThread::GetImages(const TSendData &data, std::span<const int> s
     FDC.SetTransferSyntax(syntaxes);
     if (!FDC.C_GET_Process(data.DA->CloneAttributes()))
         throw std::runtime_error("Ошибка запроса C_GET.");
-    return FDC.GetState() == 0 && Counted({ceFailedSuboperations}) == 0
-           && Come() - before >= Counted({ceCompletedSuboperations, ceWarningSuboperations});
+    return FDC.GetState() == 0 && Counted(NotSent) == 0 && !FReceipt->LacksRefused()
+           && Come() - before >= Counted(Sent);
 }
 
 void TSendCmdMoveThread::DoCMove(TSendData &data)
@@ -196,8 +197,8 @@ void TSendCmdMoveThread::DoCMove(TSendData &data)
             throw;
         throw ETimeLimit();
     }
-    const int sent = Counted({ceCompletedSuboperations, ceWarningSuboperations});
-    const int failed = Counted({ceFailedSuboperations});
+    const int sent = Counted(Sent);
+    const int failed = Counted(NotSent);
     const int come = Come();
     if (FDC.GetState() != 0 || failed > 0 || come < sent)
         RaiseIncomplete("C_MOVE", StudyRootMove, FDC.GetState(), failed + std::max(sent - come, 0));
@@ -223,9 +224,19 @@ void TSendCmdMoveThread::SaveRetrievedImage(std::unique_ptr<TDicomAttributes> im
         const TAssociation &association = FDC.Association();
         FSyntaxes.insert(association.getAcceptedTransferSyntax(association.PresentationContextId()).Constant);
         TDicomDataset dataset(std::move(image));
+        if (!AreOfOneStudy(StudyFolderName(dataset), FReceipt->Study()))
+            throw std::runtime_error("Архив передал изображение другого исследования.");
         SaveStudyImage(dataset, FImagesFolder);
         FReceipt->ImageSaved(dataset);
     } catch (const std::exception &) {
-        FReceipt->ImageFailed(CurrentExceptionText());
+        ImageFailed(CurrentExceptionText());
     }
+}
+
+// The one that the last command has announced.
+void TSendCmdMoveThread::ImageFailed(const QString &reason)
+{
+    const TDicomAttributes *const command = FDC.Association().ReceiveCommand();
+    FReceipt->ImageFailed(command ? command->GetString(0x0000, ceAffectedSOPInstanceUID) : std::string(),
+                          reason);
 }

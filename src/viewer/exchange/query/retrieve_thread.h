@@ -42,6 +42,7 @@ private:
     int Come() const; // images, those that could not be kept among them
     int Counted(std::initializer_list<TCommandElement> elements) const; // by the archive's last answer
     void SaveRetrievedImage(std::unique_ptr<TDicomAttributes> image);
+    void ImageFailed(const QString &reason);
     void SetStatus(TStudyStatus status);
 
     const QString FImagesFolder;

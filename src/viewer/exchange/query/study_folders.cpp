@@ -68,20 +68,24 @@ bool AreOfOneStudy(const QString &folder, const QString &other)
     return folder.left(folder.lastIndexOf('.')) == other.left(other.lastIndexOf('.'));
 }
 
+QString StudyImageFile(const QString &study, const QString &imageUID)
+{
+    return study + '/' + imageUID + ".dcm";
+}
+
 void SaveStudyImage(TDicomDataset &image, const QString &imagesFolder)
 {
     const QString study = StudyFolderName(image), uid = FromAnsi(image.ImageUID());
     if (study.isEmpty() || !IsUID(uid))
         throw std::runtime_error("Недопустимый UID исследования или изображения.");
-    const QString folder = imagesFolder + '/' + study;
-    if (!QDir().mkpath(folder))
+    if (const QString folder = imagesFolder + '/' + study; !QDir().mkpath(folder))
         throw std::runtime_error(QString("Ошибка создания папки \"%1\".").arg(folder).toStdString());
     TDicomSaveOptions options;
     options.OfBatch = true;
     const TDicomAttribute *const pixels = image.Attributes().GetItem(0x7FE0, 0x0010);
     if (pixels && !pixels->Frames().empty())
         options.TransferSyntax = pixels->Frames().front()->TransferSyntax();
-    image.SaveToFile(folder + '/' + uid + ".dcm", options);
+    image.SaveToFile(imagesFolder + '/' + StudyImageFile(study, uid), options);
 }
 
 bool HasStudyImages(const QString &imagesFolder, const QString &study)

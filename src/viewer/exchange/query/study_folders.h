@@ -15,6 +15,7 @@ QString StudyFolderName(const TDicomDataset &image);
 QString PatientIDOf(const TDicomDataset &image);
 // Archives list a study under the patient's ID of today, its images may have an older one.
 bool AreOfOneStudy(const QString &folder, const QString &other);
+QString StudyImageFile(const QString &study, const QString &imageUID); // below the folder of images
 // Into its study's folder, as it came. Raises when it has no valid UIDs.
 void SaveStudyImage(TDicomDataset &image, const QString &imagesFolder);
 bool HasStudyImages(const QString &imagesFolder, const QString &study);

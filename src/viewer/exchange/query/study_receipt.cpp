@@ -1,16 +1,25 @@
 #include "viewer/exchange/query/study_receipt.h"
 
+QString OtherPatientText(const QString &listed, const QStringList &others)
+{
+    return QString("Изображения исследования пришли под другим № пациента.\r\n"
+                   "В списке архива: \"%1\".\r\nВ изображениях: \"%2\".")
+        .arg(listed, others.join("\", \""));
+}
+
 void TStudyReceipt::ImageSaved(const TDicomDataset &image)
 {
     const std::scoped_lock lock(FLock);
     ++FTransfers;
-    FImages.insert(image.ImageUID());
+    FImages[image.ImageUID()] = StudyFolderName(image);
+    FRefused.erase(image.ImageUID());
     FPatientIDs[StudyFolderName(image)] = PatientIDOf(image);
 }
 
-void TStudyReceipt::ImageFailed(const QString &reason)
+void TStudyReceipt::ImageFailed(const std::string &uid, const QString &reason)
 {
     const std::scoped_lock lock(FLock);
+    FRefused.insert(uid);
     FFailures.Add(reason);
 }
 
@@ -24,6 +33,21 @@ int TStudyReceipt::Images() const
 {
     const std::scoped_lock lock(FLock);
     return static_cast<int>(FImages.size());
+}
+
+bool TStudyReceipt::LacksRefused() const
+{
+    const std::scoped_lock lock(FLock);
+    return !FRefused.empty();
+}
+
+std::set<QString> TStudyReceipt::Files() const
+{
+    const std::scoped_lock lock(FLock);
+    std::set<QString> files;
+    for (const auto &[uid, folder] : FImages)
+        files.insert(StudyImageFile(folder, QString::fromStdString(uid)));
+    return files;
 }
 
 QStringList TStudyReceipt::Folders() const
@@ -47,10 +71,6 @@ QString TStudyReceipt::OtherPatientText() const
     QStringList others;
     for (const auto &[folder, patientID] : FPatientIDs)
         if (folder != FStudy)
-            others += '"' + patientID + '"';
-    if (others.isEmpty())
-        return {};
-    return QString("Изображения исследования пришли под другим № пациента.\r\n"
-                   "В списке архива: \"%1\".\r\nВ изображениях: %2.")
-        .arg(FPatientID, others.join(", "));
+            others += patientID;
+    return others.isEmpty() ? QString() : ::OtherPatientText(FPatientID, others);
 }

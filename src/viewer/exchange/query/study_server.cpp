@@ -1,7 +1,6 @@
 #include "viewer/exchange/query/study_server.h"
 
 #include "platform/files/folders.h"
-#include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
 
 namespace {
@@ -15,10 +14,10 @@ TStudyArrival &ArrivalOf(TQWClientThread &thread)
     return *std::any_cast<const TArrivalPtr &>(thread.SessionData);
 }
 
-bool IsInImage(const TDicomClientThread &thread)
+QString StudyOfLostImage(TDicomClientThread &thread)
 {
-    const TDicomAttributes *const command = thread.Association().ReceiveCommand();
-    return command && getCommandField(*command) == cfStoreRequest;
+    return thread.IsInImage() ? StudyFolderName(TDicomDataset(thread.Association().HeaderOfLostDataset()))
+                              : QString();
 }
 
 } // namespace
@@ -27,8 +26,8 @@ void TStudyArrival::Fail(const QString &study, const QString &reason)
 {
     Damaged.insert(study);
     Failures.Add(reason);
-    if (Asked)
-        Asked->ImageFailed(reason);
+    if (Asked && (study.isEmpty() || AreOfOneStudy(study, Asked->Study())))
+        Asked->ImageFailed({}, reason);
 }
 
 TStudyServer::TStudyServer(IStudyArrivals &owner, const QString &imagesFolder)
@@ -65,8 +64,10 @@ void TStudyServer::DicomServerCore1DicomAssociation(TDicomClientThread &thread)
         if (!broken || !broken->SessionData.has_value())
             return;
         TStudyArrival &arrival = ArrivalOf(*broken);
-        if (IsInImage(*broken) || (!arrival.Asked && !arrival.Studies.isEmpty()))
-            arrival.Fail({}, FromAnsi(message));
+        if (!broken->IsInImage() && (arrival.Asked || arrival.Studies.isEmpty()))
+            return;
+        const QString study = StudyOfLostImage(*broken);
+        arrival.Fail(study.isEmpty() ? arrival.Current : study, QString::fromStdString(message));
     };
 }
 
@@ -77,10 +78,12 @@ void TStudyServer::DicomServerCore1DicomImage(TDicomClientThread &thread, TDicom
     arrival.Asked = FExpected;
     if (arrival.Asked && !study.isEmpty() && !AreOfOneStudy(study, arrival.Asked->Study()))
         arrival.Asked = nullptr; // it comes by itself
+    arrival.Current = study;
     int status = 0;
     try {
         if (!study.isEmpty() && !arrival.Studies.contains(study)) {
             arrival.Studies += study;
+            arrival.PatientIDs[study] = PatientIDOf(image);
             thread.Synchronize([&] { FOwner.StudyArrives(arrival); });
         }
         SaveStudyImage(image, FImagesFolder);
@@ -96,13 +99,13 @@ void TStudyServer::DicomServerCore1DicomImage(TDicomClientThread &thread, TDicom
 void TStudyServer::StudyReceived(TQWClientThread &thread, TStudyArrival &arrival)
 {
     if (thread.Terminated() && !arrival.Studies.isEmpty())
-        arrival.Fail({}, "Прием изображений прерван.");
-    try {
-        for (const QString &study : arrival.Studies)
+        arrival.Fail(arrival.Current, "Прием изображений прерван.");
+    for (const QString &study : arrival.Studies)
+        try {
             SyncFolder(FImagesFolder + '/' + study);
-    } catch (const std::exception &) {
-        arrival.Fail({}, CurrentExceptionText());
-    }
+        } catch (const std::exception &) {
+            arrival.Fail(study, CurrentExceptionText());
+        }
     if (!arrival.Studies.isEmpty() || !arrival.Failures.IsEmpty()) // not a C-ECHO
         thread.Synchronize([&] { FOwner.StudyReceived(arrival); });
 }

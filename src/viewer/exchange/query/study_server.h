@@ -12,10 +12,12 @@
 // What one association brings. Its own thread changes it, and the main thread while that waits.
 struct TStudyArrival {
     void Fail(const QString &study, const QString &reason); // empty: it can't be told whose image it was
-    bool IsWhole(const QString &study) const { return !Damaged.contains(study) && !Damaged.contains({}); }
+    bool IsWhole(const QString &study) const { return !Damaged.contains(study); }
 
-    QStringList Studies;       // the names of their folders, in the order in which they began
-    std::set<QString> Damaged; // those that lack an image
+    QStringList Studies;                   // the names of their folders, in the order in which they began
+    std::map<QString, QString> PatientIDs; // by them
+    QString Current;                       // of the last image
+    std::set<QString> Damaged;             // those that lack an image
     TImportFailures Failures;
     std::shared_ptr<TStudyReceipt> Asked; // for which the last image came, or null
 };
