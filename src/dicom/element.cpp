@@ -2,6 +2,7 @@
 
 #include "dicom/element_list.h"
 #include "dicom/encoding/value_text.h"
+#include "dicom/pixel_data.h"
 #include "imaging/frame.h"
 #include "platform/rounding.h"
 
@@ -46,6 +47,14 @@ TDicomDataType DataTypeOf(std::uint8_t vr, bool isPixelData)
     default:
         return ddtString;
     }
+}
+
+// Icons are small, and nobody makes them anew: unlike the object's own frames they are copied.
+void AssignItem(TDicomAttributes &target, const TDicomAttributes &source)
+{
+    target.Assign(source);
+    if (const TDicomAttribute *pixels = source.GetItem(0x7FE0, 0x0010))
+        AssignStoredPixels(*target.GetItem(0x7FE0, 0x0010), *pixels);
 }
 
 } // namespace
@@ -122,7 +131,7 @@ void TDicomAttribute::Assign(const TDicomAttribute &source)
         break;
     case ddtAttributes:
         for (const auto &item : source.Values<std::unique_ptr<TDicomAttributes>>())
-            AddItem().Assign(*item);
+            AssignItem(AddItem(), *item);
         break;
     case ddtOBStream:
         for (const auto &buffer : source.Values<std::unique_ptr<TOBStream>>())

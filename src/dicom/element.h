@@ -56,7 +56,7 @@ public:
 
     int GetCount() const;
     void Clear();
-    void Assign(const TDicomAttribute &source); // everything but pixel frames
+    void Assign(const TDicomAttribute &source); // everything but its own pixel frames
 
     // Display and convenience access with conversion; a missing value reads as
     // empty, 0 or no date. Dates, times and decimals come in the user's locale:

@@ -164,6 +164,21 @@ TEST_F(DicomExport, WhatIsNoPictureLeavesAsItCame)
     }
 }
 
+TEST_F(DicomExport, IconsStayWithTheirImage)
+{
+    const auto object = TMadeDicom{5, 5, 8}(std::vector<std::uint8_t>(25, 9));
+    const std::vector<std::uint8_t> icon{1, 2, 3, 4};
+    object->Attributes()
+        .Add(0x0088, 0x0200)
+        .AddItem()
+        .Add(0x7FE0, 0x0010)
+        .AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, TByteBuffer::CopyOf(icon)));
+    TIsobr image;
+    image.LoadDicomImage(*object);
+    image.CloneIsobr()->SaveToFileOfBatch(File("icon.dcm"));
+    EXPECT_TRUE(RunProgram("dcmdump", {"+P", "7fe0,0010", File("icon.dcm")}).contains("0201\\0403"));
+}
+
 TEST_F(DicomExport, ASegmentationThatHasLostItsPixelsStays)
 {
     const auto object = TMadeDicom{5, 5, 8}(std::vector<std::uint8_t>(25));

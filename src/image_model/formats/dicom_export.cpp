@@ -201,6 +201,8 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
         SetScales(*object, FScaleX, FScaleY);
         AddDicomFrames(*object);
         NamePixels(attributes);
+        if (!ChangedObject().UID.empty()) // the icon shows the original
+            attributes.Remove(0x0088, 0x0200);
     }
     if (PatientAnonymization)
         HidePatientName(attributes);

@@ -266,6 +266,24 @@ TEST_F(QueryRetrieve, TakesImagesThatArriveByThemselves)
     EXPECT_TRUE(message.startsWith("Ошибка импорта изображения.")) << message.toStdString();
 }
 
+TEST_F(QueryRetrieve, SaysWhatIsWrongInRussian)
+{
+    constexpr int secondaryCapture = 0x101B;
+    QString message;
+    ExpectMessage(message);
+    const auto sent = std::async(std::launch::async, [this] {
+        const auto sender = ConnectionTo(LocalPort);
+        sender->addPresentationContext(secondaryCapture);
+        sender->OpenAssociation();
+        const auto store = createStoreRequest(1, secondaryCapture, 0, "1.2.3", {}, {});
+        store->AddVariant(0x0000, ceDataSetType, NoDataSet);
+        EXPECT_TRUE(sender->SendNextCommand(sender->Association().getPresentationContext(secondaryCapture),
+                                            *store, nullptr));
+    });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }, 20000));
+    EXPECT_TRUE(message.contains("без изображения")) << message.toStdString();
+}
+
 TEST_F(QueryRetrieve, ADamagedImageSpoilsNoOtherStudy)
 {
     Ask("Щукин");
