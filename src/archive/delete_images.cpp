@@ -6,11 +6,13 @@
 #include "archive/local_images.h"
 #include "archive/local_images_cleanup.h"
 #include "archive/study_update.h"
+#include "image_model/image/image_name.h"
 #include "image_model/study/study_item.h"
 #include "platform/errors.h"
 #include "platform/text/exception_text.h"
 
 #include <QScopeGuard>
+#include <QStringList>
 
 #include <optional>
 
@@ -70,9 +72,9 @@ public:
             FStudy.emplace(FRISDatabase, study);
         }
         if (image.IsSavedBD() && !image.IsSavedLocalDBOnly())
-            DeleteFromVolume(image.IsobrDBID(), study->GetProtocolIDStr());
+            DeleteFromVolume(image);
         if (FDicomArchive)
-            FDicomArchive->DeleteImage(image.IsobrDBID().GetIDStr());
+            FDicomArchive->DeleteImage(image.IsobrDBID().GetIDStr(), study->GetProtocolIDStr());
         if (FVolume)
             FVolume->CommitTransaction(); // after the archive: a failure there keeps the image
         try {
@@ -83,6 +85,8 @@ public:
         }
         image.SetIsSavedBD(false);
     }
+
+    const QStringList &Missing() const { return FMissing; } // which the current volume no longer had
 
     void FinishStudy()
     {
@@ -100,17 +104,20 @@ public:
     }
 
 private:
-    void DeleteFromVolume(const TIsobrDBID &image, const QString &protocolID)
+    void DeleteFromVolume(const TIsobr &image)
     {
-        if (image.DBNumber == FCurrentVolume.ID) {
+        const TIsobrDBID id = image.IsobrDBID();
+        const QString protocolID = image.Protocol()->GetProtocolIDStr();
+        if (id.DBNumber == FCurrentVolume.ID) {
             if (!FVolume)
                 FVolume.emplace(FCurrentVolume.DatabaseName, false);
-            FVolume->DeleteImage(image);
+            if (!FVolume->DeleteImage(id, protocolID))
+                FMissing += ImageName(image);
             return;
         }
         if (!FProperties)
             FProperties.emplace(FRISDatabase.GetImagePropertiesDatabaseName());
-        FProperties->DeleteImage(image, protocolID);
+        FProperties->DeleteImage(id, protocolID);
     }
 
     TDatabaseRIS FRISDatabase;
@@ -119,6 +126,7 @@ private:
     std::optional<TdtmDBImageProps> FProperties;
     std::optional<TDatabasePACS> FDicomArchive;
     std::optional<TStudyUpdate> FStudy;
+    QStringList FMissing;
 };
 
 } // namespace
@@ -148,6 +156,7 @@ void DeleteProtocolImages(TIBDatabase &host, const QString &dicomArchive, const 
 void DeleteIsobrFromBD(TIBDatabase &host, const QString &dicomArchive, const std::vector<IIsobr> &images,
                        const std::function<void(const IIsobr &)> &deleted)
 {
+    QStringList missing;
     try {
         TImageDeleter deleter(host, dicomArchive);
         try {
@@ -164,7 +173,11 @@ void DeleteIsobrFromBD(TIBDatabase &host, const QString &dicomArchive, const std
             throw;
         }
         deleter.FinishStudy();
+        missing = deleter.Missing();
     } catch (const std::exception &) {
         RaiseAgain("Ошибка удаления изображений из БАЗЫ ДАННЫХ.\r\n");
     }
+    if (!missing.isEmpty())
+        throw EDeletedByOthers(
+            ("Этих изображений в базе данных уже не было:\r\n" + missing.join("\r\n")).toStdString());
 }

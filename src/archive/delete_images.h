@@ -13,6 +13,7 @@ class TIBDatabase;
 // host no longer has: nobody could say which images were its own.
 void DeleteProtocolImages(TIBDatabase &host, const QString &dicomArchive, const TProtocolLoadDB_ID &protocol,
                           const QString &imageDBVolumes);
-// One after another; `deleted` hears of each that is gone, for a later one may fail.
+// One after another; `deleted` hears of each that is gone, for a later one may fail. Raises at the end
+// when the databases no longer had some of them.
 void DeleteIsobrFromBD(TIBDatabase &host, const QString &dicomArchive, const std::vector<IIsobr> &images,
                        const std::function<void(const IIsobr &)> &deleted);

@@ -92,8 +92,11 @@ void TImageSaver::SaveProperties()
 {
     TIsobr &image = *FProgress.Image;
     TldbProtocolImages &localDB = FStudy->Study()->LocalDB();
-    TPropertiesChange change{
-        image.IsobrDBID(), localDB.KnownProperties(image.IsobrDBID()), {}, FProgress.ReplaceOthers};
+    TPropertiesChange change{image.IsobrDBID(),
+                             FStudy->Study()->GetProtocolIDStr(),
+                             localDB.KnownProperties(image.IsobrDBID()),
+                             {},
+                             FProgress.ReplaceOthers};
     TakeUnmodified(image, [&] { change.New = image.ImageProperties(); });
     OrModified(image, [&] {
         if (change.Image.DBVersion != 2 || !FVolumes.UpdateImageProperties(change))
@@ -111,13 +114,13 @@ void TImageSaver::SavePropertiesOfClosedVolume(const TPropertiesChange &change)
 {
     if (!FProperties)
         FProperties = std::make_unique<TdtmDBImageProps>(FRISDatabase.GetImagePropertiesDatabaseName());
-    FProperties->UpdateImageProperties(change, FStudy->Study()->GetProtocolIDStr(), [&] {
+    FProperties->UpdateImageProperties(change, [&] {
         const std::vector<QString> volume = FRISDatabase.VolumeNames(QString::number(change.Image.DBNumber));
         if (change.Image.DBVersion != 2 || volume.empty())
             return change.Known; // closed long before this image was opened
         if (!FClosedVolume || FClosedVolume->dtbImages().DatabaseName != volume.front())
             FClosedVolume = std::make_unique<TdtbImagesFB>(volume.front(), true);
-        return FClosedVolume->ReadImageProperties(change.Image);
+        return FClosedVolume->ReadImageProperties(change.Image, change.ProtocolID);
     });
 }
 

@@ -229,9 +229,9 @@ TEST_F(ImageVolumes, OnlyTheCurrentOneTakesProperties)
 {
     TDataReadStream stream("x", 1);
     const TVolumeImage image = Writer.SaveImageToDatabase("1.5.7", {}, stream);
-    EXPECT_TRUE(Writer.UpdateImageProperties({image.ID, "", "new"}));
+    EXPECT_TRUE(Writer.UpdateImageProperties({image.ID, "1.5.7", "", "new"}));
     EXPECT_EQ(Ask(Volume, "select cast(IMAGE_PROPS as varchar(10)) from IMAGES"), "new");
-    EXPECT_FALSE(Writer.UpdateImageProperties({TIsobrDBID::CreateIDIsobrVer2(1, 2), "", "new"}));
+    EXPECT_FALSE(Writer.UpdateImageProperties({TIsobrDBID::CreateIDIsobrVer2(1, 2), "1.5.7", "", "new"}));
 }
 
 TEST(ImagePropertiesDatabase, KeepsChangesAndDeletionsOfAStudy)
@@ -241,9 +241,9 @@ TEST(ImagePropertiesDatabase, KeepsChangesAndDeletionsOfAStudy)
     const TIsobrDBID first = TIsobrDBID::CreateIDIsobrVer1(3, 1),
                      second = TIsobrDBID::CreateIDIsobrVer2(4, 1);
     const auto inVolume = [] { return std::string("older"); };
-    database.UpdateImageProperties({first, "older", "old"}, "1.5.7", inVolume);
-    database.UpdateImageProperties({first, "old", std::string("new\0\xFF", 5)}, "1.5.7", inVolume);
-    database.UpdateImageProperties({second, "older", "another study's"}, "1.5.8", inVolume);
+    database.UpdateImageProperties({first, "1.5.7", "older", "old"}, inVolume);
+    database.UpdateImageProperties({first, "1.5.7", "old", std::string("new\0\xFF", 5)}, inVolume);
+    database.UpdateImageProperties({second, "1.5.8", "older", "another study's"}, inVolume);
     database.DeleteImage(second, "1.5.7");
     TImagePropsList properties;
     TImageDeletedList deleted;
@@ -272,7 +272,9 @@ TEST(DicomArchiveDatabase, EntersAnImageOnce)
     EXPECT_EQ(Ask(file, "select P_NAME, char_length(P_ID), ST_RIS_UID, cast(I_DT as varchar(10)), "
                         "cast(P_DOFB as varchar(10)), I_W, IMAGE_DB_UID from IMAGES"),
               "ИВАНОВА АННА 64 1.1234567.123456 2020-01-02 1899-12-30 512 image");
-    archive.DeleteImage("image");
+    archive.DeleteImage("image", "1.5.7");
+    EXPECT_EQ(Ask(file, "select count(*) from IMAGES"), "1") << "another study's";
+    archive.DeleteImage("image", "1.1234567.1234567890");
     EXPECT_EQ(Ask(file, "select count(*) from IMAGES"), "0");
 
     int card = 0, study = 0;

@@ -108,7 +108,7 @@ TEST_F(ImagesLoader, TakesImagesFromTheVolumesOnceAndThenFromTheDisk)
     {
         TdtmDBImageProps database(Properties.FileName());
         changed->SetMarker("изменён");
-        database.UpdateImageProperties({second.ID, "", changed->ImageProperties()}, "1.5.7",
+        database.UpdateImageProperties({second.ID, "1.5.7", "", changed->ImageProperties()},
                                        [] { return std::string(); });
         database.DeleteImage(third.ID, "1.5.7");
     }

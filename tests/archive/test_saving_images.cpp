@@ -7,6 +7,7 @@
 #include "measure/regions/ismer_lists.h"
 #include "platform/window_hub.h"
 #include "support/dialog_answers.h"
+#include "support/errors.h"
 #include "support/study_images.h"
 
 #include <QDir>
@@ -405,7 +406,7 @@ TEST_F(SavingImages, WorkOfOthersIsReplacedOnlyWhenTheUserSaysSo)
         return image->ImageProperties();
     };
     const auto inVolume = [&] {
-        return TdtbImagesFB(Volume.FileName(), true).ReadImageProperties(here->IsobrDBID());
+        return TdtbImagesFB(Volume.FileName(), true).ReadImageProperties(here->IsobrDBID(), "1.15.17");
     };
 
     const std::string first = change(here, "первый");
@@ -451,6 +452,38 @@ TEST_F(SavingImages, ChangesOfADeletedImageAreNotReportedAsSaved)
                                     "Ваши изменения этих изображений не сохранены.|");
     EXPECT_TRUE(opened[0]->Modified() && opened[1]->Modified() && !opened[2]->Modified());
     EXPECT_FALSE(AllSaved);
+}
+
+// A volume that was restored from a backup gives IDs again, to anybody's images.
+TEST_F(SavingImages, IDOfAnotherStudysImageChangesNothingOfIt)
+{
+    const IIsobr own = NewImage(StudyOf(6), 1);
+    Save({own});
+    const IIsobr stale = OpenedIn(StudyOf(5), *own);
+    TIBDatabase host;
+    SetDefaultDatabaseParams(host, Host.FileName());
+    host.Connect();
+    const auto change = [&] {
+        stale->SetMarker("чужой");
+        return Save({stale}, {"OK"});
+    };
+    const QString gone = "Другой пользователь удалил из базы данных:\nИзображение № 1/1\n"
+                         "Ваши изменения этих изображений не сохранены.|";
+    const auto remove = [&] { DeleteIsobrFromBD(host, Archive.FileName(), {stale}, [](const IIsobr &) {}); };
+    EXPECT_EQ(change(), gone);
+    EXPECT_NE(ErrorOf(remove).find("уже не было:\r\nИзображение № 1/1"), std::string::npos);
+    EXPECT_EQ(Ask(Volume, "select PROTOCOL_ID from IMAGES where IMAGE_PROPS is null"), "1.6.7");
+    EXPECT_EQ(Ask(Archive, "select ST_RIS_UID from IMAGES"), "1.6.7");
+
+    TDatabaseRIS(host).SetNewCurrentVolumeImagesDB(2, Next.FileName());
+    stale->SetIsSavedBD(true);
+    EXPECT_EQ(change(), gone);
+    remove();
+    own->SetMarker("свой");
+    EXPECT_EQ(Save({own}), "");
+    stale->SetIsSavedBD(true);
+    EXPECT_EQ(change(), gone);
+    EXPECT_EQ(Ask(Properties, "select PROTOCOL_ID from IMAGE_PROP"), "1.6.7");
 }
 
 TEST_F(SavingImages, DeletedImagesAreGoneEverywhere)

@@ -95,8 +95,11 @@ protected:
 
     void Delete(const IIsobr &image)
     {
-        DeleteIsobrFromBD(Host, {}, {image}, [](const IIsobr &) {});
-        Log({"-", image->SOPInstanceUID()});
+        const auto log = [](const IIsobr &deleted) { Log({"-", deleted->SOPInstanceUID()}); };
+        try {
+            DeleteIsobrFromBD(Host, {}, {image}, log);
+        } catch (const EDeletedByOthers &) {
+        }
     }
 
     void Work()

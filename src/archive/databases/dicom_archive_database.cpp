@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr int StudyIDLength = 16; // of ST_RIS_UID
+
 TDateTime FirstOf(std::initializer_list<TDateTime> values)
 {
     const auto *const found = std::ranges::find_if(values, [](TDateTime value) { return value != 0; });
@@ -54,7 +56,7 @@ bool TDatabasePACS::InsertImage(const TDicomDataset &dataset, const QString &stu
          dataset.StudyDate(),
          dataset.StudyTime(),
          decoded(attributes.GetString(0x0008, 0x1030)).left(64),
-         studyID.left(16),
+         studyID.left(StudyIDLength),
          dataset.SeriesNumber(),
          plain(dataset.SeriesUID(), 96),
          dataset.SeriesDate(),
@@ -84,10 +86,11 @@ void TDatabasePACS::UpdateImageDBID(std::int64_t imageID, const QString &imageDB
     work.Commit();
 }
 
-void TDatabasePACS::DeleteImage(const QString &imageDBID)
+void TDatabasePACS::DeleteImage(const QString &imageDBID, const QString &studyID)
 {
     TDatabaseWork work(*this);
-    work.Exec("delete from IMAGES where IMAGE_DB_UID=:ID", {imageDBID});
+    work.Exec("delete from IMAGES where IMAGE_DB_UID=:ID and ST_RIS_UID=:ST",
+              {imageDBID, studyID.left(StudyIDLength)});
     work.Commit();
 }
 

@@ -19,26 +19,30 @@ void TdtmDBImageProps::OpenImagesData(TImagePropsList &properties, TImageDeleted
     work.Commit();
 }
 
-std::string TdtmDBImageProps::StoredProperties(const TIsobrDBID &image)
+std::string TdtmDBImageProps::StoredProperties(const TIsobrDBID &image, const QString &protocolID)
 {
     TDatabaseWork work(*this, true);
-    if (!work.Exec("SELECT IMAGE_ID FROM IMAGE_DELETED WHERE IMAGE_ID=:IMGID", {image.GetIDStr()}).Eof())
-        throw EDeletedByOthers("Изображение удалено из базы данных.");
+    const bool isDeleted =
+        !work.Exec("SELECT IMAGE_ID FROM IMAGE_DELETED WHERE IMAGE_ID=:IMGID AND PROTOCOL_ID=:PID",
+                   {image.GetIDStr(), protocolID})
+             .Eof();
     const TIBSQL &query =
-        work.Exec("SELECT IMAGEPROP FROM IMAGE_PROP WHERE IMAGE_ID=:IMGID", {image.GetIDStr()});
+        work.Exec("SELECT IMAGEPROP,PROTOCOL_ID FROM IMAGE_PROP WHERE IMAGE_ID=:IMGID", {image.GetIDStr()});
+    if (isDeleted || (!query.Eof() && query.Fields(1).AsString().trimmed() != protocolID))
+        throw EDeletedByOthers("Изображения в базе данных больше нет.");
     std::string properties = query.Eof() ? std::string() : ReadBlobToString(query, query.Fields(0));
     work.Commit();
     return properties;
 }
 
-void TdtmDBImageProps::UpdateImageProperties(const TPropertiesChange &change, const QString &protocolID,
+void TdtmDBImageProps::UpdateImageProperties(const TPropertiesChange &change,
                                              const std::function<std::string()> &inVolume)
 {
     TDatabaseWork work(*this);
     work.Exec("EXECUTE PROCEDURE IMAGE_PROP_UPDATE(:IMGID,:PID,:IMP)",
-              {change.Image.GetIDStr(), protocolID, QByteArray::fromStdString(change.New)});
+              {change.Image.GetIDStr(), change.ProtocolID, QByteArray::fromStdString(change.New)});
     // Nobody else changes the row until the commit, and this still reads what it was.
-    const std::string stored = StoredProperties(change.Image);
+    const std::string stored = StoredProperties(change.Image, change.ProtocolID);
     change.Check(stored.empty() ? inVolume() : stored);
     work.Commit();
 }

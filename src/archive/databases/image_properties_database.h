@@ -22,10 +22,10 @@ public:
     void OpenImagesData(TImagePropsList &properties, TImageDeletedList &deleted,
                         const std::vector<QString> &protocolIDs);
     // `inVolume` reads what the volume itself says, which counts while nothing is stored here.
-    void UpdateImageProperties(const TPropertiesChange &change, const QString &protocolID,
-                               const std::function<std::string()> &inVolume);
+    void UpdateImageProperties(const TPropertiesChange &change, const std::function<std::string()> &inVolume);
     void DeleteImage(const TIsobrDBID &image, const QString &protocolID);
 
 private:
-    std::string StoredProperties(const TIsobrDBID &image); // raises EDeletedByOthers
+    std::string StoredProperties(const TIsobrDBID &image,
+                                 const QString &protocolID); // raises EDeletedByOthers
 };

@@ -17,12 +17,13 @@ void TdtbImagesFB::StartTransaction()
         FtrnImages.StartTransaction();
 }
 
-void TdtbImagesFB::Exec(const QString &sql, std::initializer_list<QVariant> params)
+int TdtbImagesFB::Exec(const QString &sql, std::initializer_list<QVariant> params)
 {
     TIBSQL statement(FdtbImages, FtrnImages, sql);
     for (int i = 0; const QVariant &param : params)
         statement.SetParam(i++, param);
     statement.ExecQuery();
+    return statement.RowsAffected();
 }
 
 std::string TdtbImagesFB::StoredProperties(const TIBSQL &query)
@@ -32,26 +33,27 @@ std::string TdtbImagesFB::StoredProperties(const TIBSQL &query)
     return ReadBlobToString(query, query.Fields(0));
 }
 
-std::string TdtbImagesFB::ReadImageProperties(const TIsobrDBID &image)
+std::string TdtbImagesFB::ReadImageProperties(const TIsobrDBID &image, const QString &protocolID)
 {
     StartTransaction();
     TIBSQL query(FdtbImages, FtrnImages, SelectProperties);
     query.SetParam(0, image.ID);
+    query.SetParam(1, protocolID);
     query.ExecQuery();
     return StoredProperties(query);
 }
 
-void TdtbImagesFB::DeleteImageParts(const TIsobrDBID &image)
+void TdtbImagesFB::DeleteImageParts(const TIsobrDBID &image, const QString &protocolID)
 {
     StartTransaction();
-    Exec("delete from IMAGES_NEXT_PART where IMAGE_VOLUME_ID=:VID and IMAGE_ID=:IID",
-         {image.DBNumber, image.ID});
+    Exec("delete from IMAGES_NEXT_PART where IMAGE_VOLUME_ID=:VID and IMAGE_ID=:IID and PROTOCOL_ID=:PID",
+         {image.DBNumber, image.ID, protocolID});
 }
 
-void TdtbImagesFB::DeleteImage(const TIsobrDBID &image)
+bool TdtbImagesFB::DeleteImage(const TIsobrDBID &image, const QString &protocolID)
 {
-    DeleteImageParts(image);
-    Exec("delete from IMAGES where ID=:IID", {image.ID});
+    DeleteImageParts(image, protocolID);
+    return Exec("delete from IMAGES where ID=:IID and PROTOCOL_ID=:PID", {image.ID, protocolID}) > 0;
 }
 
 void TdtbImagesFB::DeleteProtocolImages(const QString &protocolID)

@@ -17,19 +17,21 @@ public:
     TIBDatabase &dtbImages() { return FdtbImages; }
     TIBTransaction &trnImages() { return FtrnImages; }
 
+    // Images are named by ID and study: a restored volume gives an ID anew, to anybody's image.
     // As the volume itself has them. An image that is not there raises EDeletedByOthers.
-    std::string ReadImageProperties(const TIsobrDBID &image);
+    std::string ReadImageProperties(const TIsobrDBID &image, const QString &protocolID);
 
     // These connect to the volume when needed and leave the commit to the caller.
-    void DeleteImage(const TIsobrDBID &image);      // one of this volume
-    void DeleteImageParts(const TIsobrDBID &image); // of another volume's image
+    bool DeleteImage(const TIsobrDBID &image, const QString &protocolID);      // false: it is not there
+    void DeleteImageParts(const TIsobrDBID &image, const QString &protocolID); // of another volume's image
     void DeleteProtocolImages(const QString &protocolID);
     void CommitTransaction();
 
 protected:
     void StartTransaction(); // connects first; one that is active goes on
-    void Exec(const QString &sql, std::initializer_list<QVariant> params);
-    static inline const QString SelectProperties = "select IMAGE_PROPS from IMAGES where ID=:ID";
+    int Exec(const QString &sql, std::initializer_list<QVariant> params); // how many rows it changed
+    static inline const QString SelectProperties =
+        "select IMAGE_PROPS from IMAGES where ID=:ID and PROTOCOL_ID=:PID";
     static std::string StoredProperties(const TIBSQL &query); // its result
 
 private:

@@ -112,11 +112,12 @@ public:
         {
             TIBSQL stored(dtbImages(), trnImages(), SelectProperties + " with lock");
             stored.SetParam(0, change.Image.ID);
+            stored.SetParam(1, change.ProtocolID);
             ExecWhenFree(stored);
             change.Check(StoredProperties(stored));
         }
-        Exec("update IMAGES SET IMAGE_PROPS=:IMGP WHERE ID=:ID",
-             {QByteArray::fromStdString(change.New), change.Image.ID});
+        Exec("update IMAGES SET IMAGE_PROPS=:IMGP WHERE ID=:ID and PROTOCOL_ID=:PID",
+             {QByteArray::fromStdString(change.New), change.Image.ID, change.ProtocolID});
         CommitTransaction();
     }
 
@@ -262,6 +263,7 @@ TdtbSaveImagesFB::SaveImageToDatabase(const QString &protocolID, const TImageSav
         int volumeID = 0;
         const std::vector<TPart> parts = WriteParts(image, volumeID);
         TVolumeImage saved;
+        saved.ProtocolID = protocolID;
         for (const auto &[volume, data] : parts) {
             if (saved.Volumes.empty())
                 saved.ID =
@@ -291,9 +293,10 @@ void TdtbSaveImagesFB::DeleteSavedImage(const TVolumeImage &image)
     for (const QString &name : image.VolumeNames) {
         TdtbImagesFB volume(name, false);
         if (name == image.VolumeNames.front())
-            volume.DeleteImage(image.ID);
+            volume.DeleteImage(image.ID, image.ProtocolID);
         else
-            volume.DeleteImageParts(image.ID); // the image with this number is another one there
+            volume.DeleteImageParts(image.ID,
+                                    image.ProtocolID); // the image with this number is another one there
         volume.CommitTransaction();
     }
 }

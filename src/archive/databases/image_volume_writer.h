@@ -17,6 +17,7 @@ class TDatabaseRIS;
 // volumes; it counts as stored in the first.
 struct TVolumeImage {
     TIsobrDBID ID;
+    QString ProtocolID;
     std::vector<int> Volumes;
     std::vector<QString> VolumeNames; // their databases
 };

@@ -16,6 +16,7 @@ class EDeletedByOthers : public std::runtime_error {
 // New properties of a stored image, see TIsobr::ImageProperties.
 struct TPropertiesChange {
     TIsobrDBID Image;
+    QString ProtocolID;         // its study, see IProtocolItem's GetProtocolIDStr
     std::string Known, New;     // Known: what was stored when the image was loaded
     bool ReplaceOthers = false; // whatever is stored meanwhile
 
