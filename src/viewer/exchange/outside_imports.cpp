@@ -9,7 +9,10 @@
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/viewer_frame.h"
 
+#include <QDateTime>
 #include <QFileInfo>
+
+#include <algorithm>
 
 namespace {
 
@@ -50,6 +53,24 @@ bool CanEdit(const TframeAnalisIsobr &frame)
     return false;
 }
 
+// A scan that no window could save yet stays in the scanner's folder.
+struct TShownScan {
+    QString File;
+    QDateTime Written;
+    std::weak_ptr<TIsobr> Image;
+};
+std::vector<TShownScan> ShownScans;
+
+bool Shows(TframeAnalisIsobr &frame, const QString &file)
+{
+    const std::vector<IIsobr> images = frame.Images().Images();
+    const QDateTime written = QFileInfo(file).lastModified();
+    return std::ranges::any_of(ShownScans, [&](const TShownScan &scan) {
+        return scan.File == file && scan.Written == written
+               && std::ranges::find(images, scan.Image.lock()) != images.end();
+    });
+}
+
 } // namespace
 
 void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QStringList &files)
@@ -87,23 +108,29 @@ void ImportImagesICR(TframeAnalisIsobr &frame)
     const QString folder = LocalPath(FrameSettings().PathImagesICR);
     if (folder.isEmpty()) // which would name the current one
         return;
-    const QStringList files = ListFiles(folder, "*.icr");
+    QStringList files = ListFiles(folder, "*.icr");
+    files.removeIf([&](const QString &file) { return Shows(frame, file); });
     if (files.isEmpty())
         return;
     const TWaitCursor wait;
     frame.Images().AddNewSeries();
     TImageImport import(frame, static_cast<int>(files.size()));
-    QStringList imported;
+    std::vector<TShownScan> imported;
     for (const QString &file : files) {
-        if (import.ImportImageFile(file))
-            imported += file;
+        if (const IIsobr image = import.ImportImageFile(file))
+            imported.push_back({file, QFileInfo(file).lastModified(), image});
         if (import.Stopped())
             break;
     }
     import.Finish();
-    if (import.Stopped() || !CanSave(frame))
+    if (import.Stopped())
         return;
-    for (const QString &file : imported) {
+    if (!CanSave(frame)) {
+        std::erase_if(ShownScans, [](const TShownScan &scan) { return scan.Image.expired(); });
+        std::ranges::move(imported, std::back_inserter(ShownScans));
+        return;
+    }
+    for (const auto &[file, written, image] : imported) {
         QFile::remove(file);
         for (const QString &description : ListFiles(folder, QFileInfo(file).completeBaseName() + ".ini"))
             QFile::remove(description);

@@ -313,6 +313,18 @@ TEST_F(ExchangeWindow, TheScannersFileStaysUntilItIsWhole)
     ImportImagesICR(Frame());
     EXPECT_EQ(Frame().Images().Count(), before + 1);
     EXPECT_TRUE(QFile::exists(Files.filePath("x.icr"))) << "the window cannot save it";
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Frame().Images().Count(), before + 1) << "shown already";
+    write("y.ini", description);
+    write("y.icr", QByteArray(8 + 16, 'b'));
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Frame().Images().Count(), before + 2);
+    delete Window;
+    Open(1, raRedakt);
+    WaitForImages();
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Frame().Images().Count(), before + 2);
+    EXPECT_TRUE(QDir(Files.path()).isEmpty());
     FrameSettings() = {};
 }
 
