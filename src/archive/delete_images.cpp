@@ -37,7 +37,7 @@ bool NamesVolume(const QString &volumes, int volumeID)
 
 // Volumes and archive file images under numbers of their own. When these are another protocol's,
 // this one only shows its images: empty.
-QString OwnImages(TDatabaseRIS &host, const TProtocolLoadDB_ID &protocol)
+QString OwnImages(TDatabaseRIS &host, const TProtocolLoadDB_ID &protocol, const TLoadImageProtocolData &known)
 {
     const auto storedUnder = [](TProtocolLoadDB_ID id, const TLoadImageProtocolData &data) {
         id.CardID = data.NumberKartImg;
@@ -47,7 +47,7 @@ QString OwnImages(TDatabaseRIS &host, const TProtocolLoadDB_ID &protocol)
     const auto key = [](const TProtocolLoadDB_ID &id) {
         return ProtocolIDToStr(id.ProtocolType, id.CardID, id.ProtocolID);
     };
-    const TProtocolLoadDB_ID images = storedUnder(protocol, host.GetLoadImagesProtocolData(protocol));
+    const TProtocolLoadDB_ID images = storedUnder(protocol, known);
     if (key(images) != key(protocol))
         if (const auto other = host.FindLoadImagesProtocolData(images);
             other && key(storedUnder(images, *other)) == key(images))
@@ -77,12 +77,7 @@ public:
             FDicomArchive->DeleteImage(image.IsobrDBID().GetIDStr(), study->GetProtocolIDStr());
         if (FVolume)
             FVolume->CommitTransaction(); // after the archive: a failure there keeps the image
-        try {
-            study->LocalDB().DeleteImage(image);
-        } catch (...) {
-            FStudy->LocalDBIsNotCurrent();
-            throw;
-        }
+        FStudy->ChangeLocalDB([&](TldbProtocolImages &copy) { copy.DeleteImage(image); });
         image.SetIsSavedBD(false);
     }
 
@@ -136,12 +131,21 @@ void DeleteProtocolImages(TIBDatabase &host, const QString &dicomArchive, const 
 {
     TDatabaseRIS database(host);
     const TDatabaseRIS::TVolume current = database.GetNameCurrentDatabaseImages();
-    const QString images = OwnImages(database, protocol);
+    const auto data = database.FindLoadImagesProtocolData(protocol);
+    const QString images = data
+                               ? OwnImages(database, protocol, *data)
+                               : ProtocolIDToStr(protocol.ProtocolType, protocol.CardID, protocol.ProtocolID);
     const bool inCurrent = NamesVolume(imageDBVolumes, current.ID);
     if (!images.isEmpty()) {
+        // Who saves images of the protocol here would go on behind the deletion.
+        TldbProtocolImages copy(protocol);
+        copy.LockDatabase();
+        const auto unlock = qScopeGuard([&] { copy.UnLockDatabase(); });
         // Copies on other workstations are outdated from the commit on, also those that are made meanwhile.
         TDatabaseWork update(database);
-        database.SetProtocolImagesUpdateDateTime(protocol.ProtocolType, protocol.CardID, protocol.ProtocolID);
+        if (data)
+            database.SetProtocolImagesUpdateDateTime(protocol.ProtocolType, protocol.CardID,
+                                                     protocol.ProtocolID);
         TdtbImagesFB volume(current.DatabaseName, false);
         if (inCurrent)
             volume.DeleteProtocolImages(images);

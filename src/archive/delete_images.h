@@ -9,8 +9,8 @@ class TIBDatabase;
 // Takes images out of all places that keep them. The current volume gives up its rows; what lies in
 // closed ones is listed as deleted. `dicomArchive` may be empty: there is none.
 
-// All of a protocol, of whose volumes only the current one is cleared. Raises for a protocol that the
-// host no longer has: nobody could say which images were its own.
+// All of a protocol, of whose volumes only the current one is cleared. The host may have deleted the
+// protocol already. Raises while images of it are being saved or loaded here.
 void DeleteProtocolImages(TIBDatabase &host, const QString &dicomArchive, const TProtocolLoadDB_ID &protocol,
                           const QString &imageDBVolumes);
 // One after another; `deleted` hears of each that is gone, for a later one may fail. Raises at the end

@@ -61,7 +61,7 @@ void TImageSaver::TakeStudy()
 void TImageSaver::Save()
 {
     TakeStudy();
-    if (FProgress.Image->IsSavedBD() && !FProgress.Known)
+    if (FProgress.Image->IsSavedBD())
         SaveProperties();
     else
         SaveNewImage();
@@ -91,23 +91,17 @@ void TImageSaver::LetGoOfStudy()
 void TImageSaver::SaveProperties()
 {
     TIsobr &image = *FProgress.Image;
-    TldbProtocolImages &localDB = FStudy->Study()->LocalDB();
     TPropertiesChange change{image.IsobrDBID(),
                              FStudy->Study()->GetProtocolIDStr(),
-                             localDB.KnownProperties(image.IsobrDBID()),
+                             FStudy->Study()->LocalDB().KnownProperties(image.IsobrDBID()),
                              {},
                              FProgress.ReplaceOthers};
     TakeUnmodified(image, [&] { change.New = image.ImageProperties(); });
     OrModified(image, [&] {
         if (change.Image.DBVersion != 2 || !FVolumes.UpdateImageProperties(change))
             SavePropertiesOfClosedVolume(change);
-        try {
-            localDB.UpdateImageProps(change.Image, change.New);
-        } catch (...) {
-            FStudy->LocalDBIsNotCurrent();
-            throw;
-        }
     });
+    FStudy->ChangeLocalDB([&](TldbProtocolImages &copy) { copy.UpdateImageProps(change.Image, change.New); });
 }
 
 void TImageSaver::SavePropertiesOfClosedVolume(const TPropertiesChange &change)
@@ -126,13 +120,12 @@ void TImageSaver::SavePropertiesOfClosedVolume(const TPropertiesChange &change)
 
 void TImageSaver::SaveNewImage()
 {
-    if (!FProgress.Known)
-        OrModified(*FProgress.Image, [this] {
-            if (!FProgress.Stored)
-                WriteToVolume();
-            if (FDicomArchive && !FProgress.InArchive)
-                EnterIntoArchive();
-        });
+    OrModified(*FProgress.Image, [this] {
+        if (!FProgress.Stored)
+            WriteToVolume();
+        if (FDicomArchive && !FProgress.InArchive)
+            EnterIntoArchive();
+    });
     FileLocally();
 }
 
@@ -184,26 +177,20 @@ void TImageSaver::EnterIntoArchive()
     FProgress.InArchive = true;
 }
 
-// From here the image is saved, whatever becomes of its local copy.
 void TImageSaver::FileLocally()
 {
     TIsobr &image = *FProgress.Image;
     image.SetIsobrDBID(FProgress.Stored->ID);
     image.SetIsSavedBD(true);
-    FProgress.Known = true;
-    try {
-        FStudy->Study()->LocalDB().SaveImageToLocalDBFromTempDB(image, FProgress.OldID,
-                                                                FProgress.LocalProperties);
-    } catch (...) {
-        FStudy->LocalDBIsNotCurrent();
-        throw;
-    }
+    FStudy->ChangeLocalDB([&](TldbProtocolImages &copy) {
+        copy.SaveImageToLocalDBFromTempDB(image, FProgress.OldID, FProgress.LocalProperties);
+    });
 }
 
 void TImageSaver::GiveUp()
 {
     FVolumes.DeleteDoubtfulImage();
-    if (FProgress.Stored && !FProgress.Known) {
+    if (FProgress.Stored && !FProgress.Image->IsSavedBD()) {
         TdtbSaveImagesFB::DeleteSavedImage(*FProgress.Stored);
         TakeStudy(); // somebody may have loaded the image meanwhile
     }

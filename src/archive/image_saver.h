@@ -61,8 +61,7 @@ private:
         std::unique_ptr<TDicomDataset> Header{}; // for the archive
         std::string LocalProperties{};
         std::optional<TVolumeImage> Stored{};
-        bool InArchive = false, Known = false; // Known: the image has its new identity
-        bool ReplaceOthers = false;
+        bool InArchive = false, ReplaceOthers = false;
     };
     TProgress FProgress;
 };

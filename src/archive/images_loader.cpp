@@ -22,10 +22,6 @@ namespace {
 
 constexpr std::size_t ImagesReadAhead = 4; // large ones take a lot of memory
 
-// An old study may have no time of its images' last change. The local database then counts as
-// older than any change, but not as incomplete, which 0 means.
-constexpr TDateTime NeverChanged = 1;
-
 // Reports are without a picture.
 bool HasContent(const TIsobr &image)
 {
@@ -119,7 +115,8 @@ void TImagesLoader::LoadImages(const TProtocolLoadDB_ID &protocol)
         imagePropertiesDBName = host.GetImagePropertiesDatabaseName();
     }
     const auto study = std::make_shared<TProtocolItem>(data.StudyID, data.StudyData);
-    if (!LoadFromLocalDB(study, data))
+    // A study that no volume holds yet may have the numbers of an older one.
+    if (data.StudyData.ImageDBFilesList.empty() || !LoadFromLocalDB(study, data))
         LoadFromImageDB(study, data, imagePropertiesDBName);
 }
 
@@ -137,7 +134,7 @@ bool TImagesLoader::LoadFromLocalDB(const IProtocolItem &study, const TStudyLoad
         DoAndFinish(
             [&] {
                 int count = 0;
-                isCurrent = database.StartLoadImages(data, count);
+                isCurrent = database.StartLoadImages(data.StudyData.DateTimeImgUpdate, count);
                 if (isCurrent)
                     LoadLocalImages(study, count);
             },
@@ -185,8 +182,7 @@ void TImagesLoader::LoadFromImageDB(const IProtocolItem &study, const TStudyLoad
         },
         [&] {
             try {
-                study->LocalDB().UnPrepareForLoadImages(
-                    loaded ? std::max(data.StudyData.DateTimeImgUpdate, NeverChanged) : 0);
+                study->LocalDB().UnPrepareForLoadImages(loaded ? data.StudyData.DateTimeImgUpdate : 0);
             } catch (const std::exception &) {
                 // The images are there; only the next opening has to read them anew.
             }

@@ -66,8 +66,9 @@ QString GetLocalDBProtocolPath(const TProtocolLoadDB_ID &protocol)
     return LocalDBImagesRoot() + '/' + database + study;
 }
 
-TldbProtocolImages::TldbProtocolImages(const TProtocolLoadDB_ID &protocol)
+TldbProtocolImages::TldbProtocolImages(const TProtocolLoadDB_ID &protocol, std::uint64_t hostRow)
     : FProtocolID(protocol),
+      FHostRow(hostRow),
       FPathDBFiles(GetLocalDBProtocolPath(protocol)),
       FProtocolDataFile(FPathDBFiles + "/protocol.dat"),
       FImagesDataFile(FPathDBFiles + "/images.dat"),
@@ -138,11 +139,10 @@ void TldbProtocolImages::TryLockDatabase()
         // Others may have filled or emptied the database since.
         if (!FImagesData || !FImagesData->IsNamed(FImagesDataFile))
             FImagesData = std::make_shared<TImagesFile>(FImagesDataFile);
-        if (FImages.Refresh())
+        if (FImages.Refresh() && OwnRecord())
             return;
-        // Else the next opening would take the study for an empty one.
-        QFile::remove(FProtocolDataFile);
-        FImages.SaveToIndexFile();
+        WriteProtocolRecord(0, NowDateTime()); // first: else the study would be taken for an empty one
+        EmptyDatabase();
     });
 }
 
@@ -166,6 +166,14 @@ void TldbProtocolImages::ChangeImages(const std::function<void()> &change)
     UnLockDatabase();
 }
 
+std::optional<TldbProtocolRecord> TldbProtocolImages::OwnRecord() const
+{
+    TldbProtocolRecord record;
+    if (record.LoadFromFile(FProtocolDataFile) && record.IsOf(FProtocolID, FHostRow))
+        return record;
+    return std::nullopt;
+}
+
 // Open images go on reading the old data file, here and in other processes.
 void TldbProtocolImages::EmptyDatabase()
 {
@@ -177,7 +185,7 @@ void TldbProtocolImages::EmptyDatabase()
 
 void TldbProtocolImages::WriteProtocolRecord(TDateTime updated, TDateTime lastUse) const
 {
-    TldbProtocolRecord{FProtocolID, updated, lastUse}.SaveToFile(FProtocolDataFile);
+    TldbProtocolRecord{FProtocolID, updated, lastUse, FHostRow}.SaveToFile(FProtocolDataFile);
 }
 
 void TldbProtocolImages::StartSaveImages(bool fullLoad)
@@ -185,10 +193,10 @@ void TldbProtocolImages::StartSaveImages(bool fullLoad)
     LockDatabase();
     const std::scoped_lock lock(FCriticalSection);
     OrUnlock(FLockFile, [&] {
-        if (fullLoad || !QFile::exists(FProtocolDataFile))
-            WriteProtocolRecord(0, 0);
-        if (fullLoad)
-            EmptyDatabase();
+        if (!fullLoad)
+            return;
+        WriteProtocolRecord(0, NowDateTime());
+        EmptyDatabase();
     });
 }
 
@@ -229,21 +237,14 @@ void TldbProtocolImages::AddImage(const TIsobr &image, const TLocalRecordPlace &
     FImages.AddImage(std::move(entry));
 }
 
-bool TldbProtocolImages::StartLoadImages(const TStudyLoadDBData &study, int &imagesCount)
+bool TldbProtocolImages::StartLoadImages(TDateTime imagesUpdated, int &imagesCount)
 {
     LockDatabase();
     const std::scoped_lock lock(FCriticalSection);
     return OrUnlock(FLockFile, [&] {
-        TldbProtocolRecord record;
-        if (!record.LoadFromFile(FProtocolDataFile) || record.Updated == 0 // never filled to the end
-            || record.Updated < study.StudyData.DateTimeImgUpdate
-            || record.Protocol.CardID != study.StudyID.CardID
-            || record.Protocol.ProtocolID != study.StudyID.ProtocolID
-            || record.Protocol.ProtocolType != study.StudyID.ProtocolType
-            || (!record.OlderForm && record.Protocol.DatabaseID != study.StudyID.DatabaseID))
+        if (!IsCurrent(imagesUpdated))
             return false;
-        record.LastUse = NowDateTime();
-        record.SaveToFile(FProtocolDataFile);
+        WriteProtocolRecord(imagesUpdated, NowDateTime());
         FLoadImages.clear();
         for (const TldbImageData *entry : FImages.SortedItems())
             FLoadImages.push_back(*entry);
@@ -387,8 +388,8 @@ void TldbProtocolImages::SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate)
 
 bool TldbProtocolImages::IsCurrent(TDateTime imagesUpdated) const
 {
-    TldbProtocolRecord record;
-    return record.LoadFromFile(FProtocolDataFile) && record.Updated != 0 && record.Updated >= imagesUpdated;
+    const auto record = OwnRecord();
+    return record && record->Updated != 0 && record->Updated == imagesUpdated; // 0: not all came
 }
 
 void TldbProtocolImages::ClearDatabase()
@@ -410,5 +411,6 @@ QString TldbProtocolImages::GetImageArchiveFileName(const TIsobrDBID &id) const
 
 QString TldbProtocolImages::GetImageKinoFileName(const TIsobrDBID &id) const
 {
-    return FPathDBFiles + '/' + id.GetIDStr() + ".hxik";
+    // Films are opened by name later, perhaps when the folder holds another study.
+    return FPathDBFiles + '/' + id.GetIDStr() + '.' + QString::number(FHostRow, 16) + ".hxik";
 }

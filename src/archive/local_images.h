@@ -1,12 +1,14 @@
 #pragma once
 
 #include "archive/images_index.h"
+#include "archive/protocol_record.h"
 #include "image_model/image/isobr.h"
 #include "platform/files/file_lock.h"
 
 #include <chrono>
 #include <functional>
 #include <mutex>
+#include <optional>
 
 class TImagesFile;
 
@@ -22,10 +24,11 @@ QString GetLocalDBProtocolPath(const TProtocolLoadDB_ID &protocol);
 // The images of one study on the local disk. Loaded images are added to it and read
 // their pixels back from it; with a host, the next opening of the study takes its images
 // from here too. Several windows and processes can have one study open: the folder is
-// locked while one of them fills or reads it.
+// locked while one of them fills or reads it. Studies of several databases can share a
+// folder: whoever locks it finds his own images there or none.
 class TldbProtocolImages {
 public:
-    explicit TldbProtocolImages(const TProtocolLoadDB_ID &protocol);
+    explicit TldbProtocolImages(const TProtocolLoadDB_ID &protocol, std::uint64_t hostRow = 0);
     ~TldbProtocolImages();
     TldbProtocolImages(const TldbProtocolImages &) = delete;
     TldbProtocolImages &operator=(const TldbProtocolImages &) = delete;
@@ -41,8 +44,8 @@ public:
     void FinishSaveImages(TDateTime dateUpdates);
 
     // Loading from it holds the lock from Start to Finish, whatever Start answers: false
-    // when the database is older than the study's images or is another's.
-    bool StartLoadImages(const TStudyLoadDBData &study, int &imagesCount);
+    // unless the database has the study's images as they were changed last.
+    bool StartLoadImages(TDateTime imagesUpdated, int &imagesCount);
     bool LoadNextImage(TIsobr &image); // true for an entry passed over, too: the image stays empty
     void FinishLoadImages();
 
@@ -63,7 +66,7 @@ public:
     void DeleteImage(const TIsobr &image);
     void UpdateImageProps(const TIsobrDBID &image, const std::string &properties);
     void SetProtocolDateTimeUpdated(TDateTime dateTimeUpdate);
-    bool IsCurrent(TDateTime imagesUpdated) const; // whether it has all images of that time
+    bool IsCurrent(TDateTime imagesUpdated) const; // whether it has the images of just that time
     void ClearDatabase();
     // As the host's databases had them when this object last loaded or saved the image.
     std::string KnownProperties(const TIsobrDBID &image);
@@ -76,6 +79,7 @@ private:
     void TryLockDatabase();
     // Locks the folder, unless this object has it already, and saves the change.
     void ChangeImages(const std::function<void()> &change);
+    std::optional<TldbProtocolRecord> OwnRecord() const;
     void EmptyDatabase();
     void AddImage(const TIsobr &image, const TLocalRecordPlace &place, TldbImageState state,
                   const std::string &properties);
@@ -85,6 +89,7 @@ private:
     void CloseDatabase();
 
     const TProtocolLoadDB_ID FProtocolID;
+    const std::uint64_t FHostRow;
     const QString FPathDBFiles, FProtocolDataFile, FImagesDataFile;
     TldbImageDataList FImages;
     std::shared_ptr<TImagesFile> FImagesData, FImagesDataTemp;

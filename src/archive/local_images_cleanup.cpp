@@ -141,12 +141,8 @@ std::vector<TStoredProtocol> EnumLocalDBProtocols()
 {
     std::vector<TStoredProtocol> protocols;
     for (const TStudyFolder &folder : ReadStudyFolders()) {
-        if (!folder.Record)
-            continue;
-        TStoredProtocol &protocol =
-            protocols.emplace_back(TStoredProtocol{*folder.Record, folder.Path + "/protocol.dat"});
-        if (protocol.Record.OlderForm)
-            protocol.Record.Protocol.DatabaseID = -1;
+        if (folder.Record)
+            protocols.push_back({*folder.Record, folder.Path + "/protocol.dat"});
     }
     return protocols;
 }

@@ -7,6 +7,19 @@
 
 #include <utility>
 
+namespace {
+
+// Hosts give the numbers of deleted protocols again, and correct what they have of a patient.
+bool IsAnotherPatients(const TLoadImageProtocolData &stored, const TImagesProtocolData2 &opened)
+{
+    const bool isSameBirth =
+        opened.PatientDateOfBirth != 0 && stored.PatientDateOfBirth == opened.PatientDateOfBirth;
+    return !opened.PatientName.isEmpty() && stored.PatientName != opened.PatientName && !isSameBirth
+           && stored.DateTimeIssl != opened.DateTimeIssl;
+}
+
+} // namespace
+
 TStudyUpdate::TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study)
     : FRISDatabase(risDatabase), FStudy(study)
 {
@@ -19,10 +32,12 @@ TStudyUpdate::TStudyUpdate(TDatabaseRIS &risDatabase, const IProtocolItem &study
     try {
         const auto start = risDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
                                                                        data.NumberIsslProt);
+        if (IsAnotherPatients(start.Before, data))
+            throw std::runtime_error(
+                "Номер этого исследования в базе данных теперь у другого пациента. Изменить его нельзя.");
         FStarted = start.DateTime;
-        FLocalDBCurrent = start.Before.ImageDBFilesList.empty()
-                          || study->LocalDB().IsCurrent(start.Before.DateTimeImgUpdate);
-        study->LocalDB().SetProtocolDateTimeUpdated(0);
+        FLocalDBCurrent = study->LocalDB().IsCurrent(start.Before.DateTimeImgUpdate);
+        ChangeLocalDB([](TldbProtocolImages &copy) { copy.SetProtocolDateTimeUpdated(0); });
     } catch (...) {
         UnlockLocalDB();
         throw;
@@ -40,6 +55,15 @@ void TStudyUpdate::UnlockLocalDB() noexcept
     }
 }
 
+void TStudyUpdate::ChangeLocalDB(const std::function<void(TldbProtocolImages &)> &change) noexcept
+{
+    try {
+        change(FStudy->LocalDB());
+    } catch (const std::exception &) {
+        FLocalDBCurrent = false;
+    }
+}
+
 TDatabaseRIS::TImagesUpdate TStudyUpdate::Finish()
 {
     const auto unlock = qScopeGuard([this] { UnlockLocalDB(); });
@@ -48,6 +72,8 @@ TDatabaseRIS::TImagesUpdate TStudyUpdate::Finish()
     const auto update = FRISDatabase.SetProtocolImagesUpdateDateTime(data.ProtocolType, data.NumberKartProt,
                                                                      data.NumberIsslProt);
     const bool isAlone = update.Before.DateTimeImgUpdate == FStarted; // else it lacks what others did
-    FStudy->LocalDB().SetProtocolDateTimeUpdated(isCurrent && isAlone ? update.DateTime : 0);
+    ChangeLocalDB([&](TldbProtocolImages &copy) {
+        copy.SetProtocolDateTimeUpdated(isCurrent && isAlone ? update.DateTime : 0);
+    });
     return update;
 }

@@ -3,6 +3,10 @@
 #include "archive/databases/database_ris.h"
 #include "image_model/image/isobr.h"
 
+#include <functional>
+
+class TldbProtocolImages;
+
 // Holds a study while its stored images change: nobody else fills or reads its local database.
 // From the start all older copies of the study count as outdated, here and on other workstations,
 // so that it does no harm when the program ends before Finish.
@@ -14,7 +18,9 @@ public:
     TStudyUpdate &operator=(const TStudyUpdate &) = delete;
 
     const IProtocolItem &Study() const { return FStudy; }
-    void LocalDBIsNotCurrent() { FLocalDBCurrent = false; } // then the next opening asks the server
+    // What the databases have is stored. When its local copy fails, on a full disk for one, the next
+    // opening makes a new one.
+    void ChangeLocalDB(const std::function<void(TldbProtocolImages &)> &change) noexcept;
 
     // Tells the host that the images have changed, and lets go of the study even when that fails.
     // It can be tried again.

@@ -87,10 +87,11 @@ protected:
     }
     QString GetRISDatabaseNameByID(int databaseID) override
     {
-        return databaseID == -1 ? Host.FileName() : "";
+        return databaseID == -1 ? Current->FileName() : "";
     }
 
     const TOpenDatabase Properties{ImagePropertiesTables};
+    const TOpenDatabase *Current = &Host;
     const IProtocolItem Source = MakeStudy(99);
     QString Told;
     QStringList Errors;
@@ -132,6 +133,48 @@ TEST_F(ImagesLoader, TakesImagesFromTheVolumesOnceAndThenFromTheDisk)
     EXPECT_EQ(QDir(Folder.filePath("1.5.7")).entryList({"*.hxia"}), QStringList());
 
     Ask(Host, "update PROTOCOL set DATETIMEIMGUPDATE = '2020-01-03'");
+    EXPECT_EQ(Load(), "study:0 loaded");
+}
+
+// Its copy on this computer is newer than a restored backup, and has the numbers of others' studies.
+TEST_F(ImagesLoader, NothingIsShownButWhatTheDatabaseHasOfTheStudy)
+{
+    Store(*Slice(1), 1);
+    Store(*Slice(2), 2);
+    EXPECT_EQ(Load(), "study:2 1 2 loaded");
+    Ask(Volume, "delete from IMAGES where IMAGE_NUMBER = 2");
+    Ask(Host, "update PROTOCOL set DATETIMEIMGUPDATE = '2020-01-01'");
+    EXPECT_EQ(Load(), "study:1 1 loaded") << "restored from a backup";
+
+    // Another database from the same folder, at the same time.
+    const TSavingDatabases training(Protocols);
+    Ask(training.Host, QString("insert into ARM_CONFIG values ('%1', 'ImageDatabaseProp', '%2')")
+                           .arg(ImageModuleSection, Properties.FileName()));
+    Ask(training.Host, "update PROTOCOL set DATETIMEIMGUPDATE = '2020-01-01'");
+    const std::vector<IIsobr> open = Images;
+    const auto pixels = PixelsOf(*open[0]);
+    Current = &training.Host;
+    {
+        TDatabaseRIS host(training.Host.FileName());
+        TMemoryStream record = RecordOf(*Slice(3));
+        TdtbSaveImagesFB(host).SaveImageToDatabase("1.5.7", {2, 3, false, 45000.5, ""}, record);
+    }
+    EXPECT_EQ(Load(), "study:1 3 loaded");
+    EXPECT_EQ(PixelsOf(*open[0]), pixels);
+    EXPECT_EQ(Images[0]->IsobrDBID(), open[0]->IsobrDBID());
+    open[0]->Protocol()->LocalDB().DeleteImage(*open[0]);
+    EXPECT_EQ(Load(), "study:1 3 loaded");
+    Current = &Host;
+    EXPECT_EQ(Load(), "study:1 1 loaded");
+
+    // Old studies have no time of a change.
+    Ask(Host, "update PROTOCOL set DATETIMEIMGUPDATE = null");
+    EXPECT_EQ(Load(), "study:1 1 loaded");
+    Ask(Volume, "delete from IMAGES");
+    EXPECT_EQ(Load(), "study:1 1 loaded") << "from the disk";
+    Ask(Host, "update PROTOCOL set DATEISSL = '2024-02-03'");
+    EXPECT_EQ(Load(), "study:0 loaded") << "numbers used again";
+    Ask(Host, "update PROTOCOL set NUMBERDISKISOBR = null");
     EXPECT_EQ(Load(), "study:0 loaded");
 }
 

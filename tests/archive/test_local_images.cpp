@@ -30,14 +30,11 @@ protected:
     }
 
     // The IDs that a local load finds; -1 when it refuses.
-    static std::vector<int> LoadedIDs(TldbProtocolImages &database, TProtocolLoadDB_ID id = ID,
-                                      TDateTime updated = 100)
+    static std::vector<int> LoadedIDs(TldbProtocolImages &database, TDateTime updated = 100)
     {
         std::vector<int> ids;
-        TStudyLoadDBData study{id, {}};
-        study.StudyData.DateTimeImgUpdate = updated;
         int count = 0;
-        if (database.StartLoadImages(study, count))
+        if (database.StartLoadImages(updated, count))
             for (TIsobr image; database.LoadNextImage(image);)
                 ids.push_back(image.IsobrDBID().ID);
         else
@@ -74,7 +71,7 @@ TEST_F(LocalImages, ImageComesBackAsItWas)
     TIsobr copy;
     int count = 0;
     TldbProtocolImages &database = study->LocalDB();
-    ASSERT_TRUE(database.StartLoadImages({ID, {}}, count));
+    ASSERT_TRUE(database.StartLoadImages(100, count));
     EXPECT_EQ(count, 1);
     ASSERT_TRUE(database.LoadNextImage(copy));
     EXPECT_FALSE(database.LoadNextImage(copy));
@@ -97,7 +94,7 @@ TEST_F(LocalImages, ImageComesBackAsItWas)
     EXPECT_FALSE(copy.Modified());
 }
 
-TEST_F(LocalImages, LocalLoadTakesOnlyWhatIsTheStudysAndNewEnough)
+TEST_F(LocalImages, LocalLoadTakesOnlyTheStudysImagesOfJustThatTime)
 {
     const IProtocolItem study = MakeStudy(5);
     TldbProtocolImages &database = study->LocalDB();
@@ -105,28 +102,42 @@ TEST_F(LocalImages, LocalLoadTakesOnlyWhatIsTheStudysAndNewEnough)
     EXPECT_EQ(LoadedIDs(database), refused) << "a new folder";
     Fill(study, 2);
     EXPECT_EQ(LoadedIDs(database), all);
-    EXPECT_EQ(LoadedIDs(database, ID, 100.5), refused);
-    EXPECT_EQ(LoadedIDs(database, {-1, 5, 8, ptDiagnost}), refused);
-    EXPECT_EQ(LoadedIDs(database, {-1, 5, 7, ptOperacya}), refused);
-    EXPECT_EQ(LoadedIDs(database, {3, 5, 7, ptDiagnost}), refused);
+    EXPECT_EQ(LoadedIDs(database, 100.5), refused);
+    EXPECT_EQ(LoadedIDs(database, 99.5), refused) << "a backup was restored";
 
-    // The older form has no database number, and stays as it is.
-    const QByteArray record = FileBytes(FileOf("protocol.dat"));
-    ASSERT_EQ(record.size(), 45);
-    const QByteArray older = "HXIMGLDB20160916" + record.mid(20);
-    Write(FileOf("protocol.dat"), older);
-    EXPECT_EQ(LoadedIDs(database, {3, 5, 7, ptDiagnost}), all);
-    EXPECT_EQ(FileBytes(FileOf("protocol.dat")).left(33), older.left(33));
-    EXPECT_EQ(FileBytes(FileOf("protocol.dat")).size(), 41);
-    for (const QByteArray &damaged : {record.left(43), "HXIMGLDB20991231" + record.mid(16)}) {
-        Write(FileOf("protocol.dat"), damaged);
-        EXPECT_EQ(LoadedIDs(database), refused);
+    // The two older forms do not tell the host's row.
+    const QByteArray record = FileBytes(FileOf("protocol.dat")), index = FileBytes(FileOf("images.idx")),
+                     images = FileBytes(FileOf("images.dat"));
+    ASSERT_EQ(record.size(), 53);
+    const auto with = [&](int position, char byte) {
+        return QByteArray(record).replace(position, 1, &byte, 1);
+    };
+    const struct {
+        const char *Name;
+        QByteArray Record;
+        std::vector<int> Loaded;
+    } cases[] = {{"as it was", record, all},
+                 {"older form", record.left(45), all},
+                 {"first form", "HXIMGLDB20160916" + record.mid(20, 25), all},
+                 {"cut off", record.left(43), refused},
+                 {"unknown form", "HXIMGLDB20991231" + record.mid(16), refused},
+                 {"another database", with(16, 3), refused},
+                 {"another protocol", with(24, 8), refused},
+                 {"an operation", with(28, ptOperacya), refused},
+                 {"another row of the host", with(45, 1), refused}};
+    for (const auto &[name, stored, loaded] : cases) {
+        Write(FileOf("images.idx"), index);
+        Write(FileOf("protocol.dat"), stored);
+        Write(FileOf("images.dat"), images);
+        EXPECT_EQ(LoadedIDs(database), loaded) << name;
     }
 
     // What cannot be read is no foreign file.
     QFile::remove(FileOf("protocol.dat"));
     QDir().mkdir(FileOf("protocol.dat"));
+    const auto timeout = std::exchange(TldbProtocolImages::BusyTimeout, std::chrono::milliseconds(60));
     EXPECT_THROW(LoadedIDs(database), std::runtime_error);
+    TldbProtocolImages::BusyTimeout = timeout;
     QDir().rmdir(FileOf("protocol.dat"));
     EXPECT_EQ(LoadedIDs(database), refused) << "the study is not left locked";
 }
@@ -135,13 +146,15 @@ TEST_F(LocalImages, DamagedIndexIsNotTakenForAnEmptyStudy)
 {
     const IProtocolItem study = MakeStudy(5);
     Fill(study, 3);
-    const QByteArray index = FileBytes(FileOf("images.idx")), record = FileBytes(FileOf("protocol.dat"));
+    const QByteArray index = FileBytes(FileOf("images.idx")), record = FileBytes(FileOf("protocol.dat")),
+                     images = FileBytes(FileOf("images.dat"));
     QByteArray longText = index; // the first entry's ID claims two thousand million characters
     longText.replace(40, 4, QByteArray::fromHex("ffffff7f"));
     for (const QByteArray &damaged :
          {index.left(index.size() - 1), longText, QByteArray("HXIMGLDB20990101"), QByteArray()}) {
         Write(FileOf("images.idx"), index);
         Write(FileOf("protocol.dat"), record);
+        Write(FileOf("images.dat"), images);
         ASSERT_EQ(LoadedIDs(study->LocalDB()).size(), 3u);
         Write(FileOf("images.idx"), damaged);
         EXPECT_EQ(LoadedIDs(study->LocalDB()), std::vector{-1});
@@ -171,7 +184,7 @@ TEST_F(LocalImages, ChangesInTwoWindowsAreAllKept)
     // A load that is under way neither misses nor repeats an image.
     int count = 0;
     std::vector<int> loaded;
-    one->LocalDB().StartLoadImages({ID, {}}, count);
+    one->LocalDB().StartLoadImages(100, count);
     for (TIsobr image; one->LocalDB().LoadNextImage(image);) {
         loaded.push_back(image.IsobrDBID().ID);
         if (loaded.size() == 1) {
@@ -203,7 +216,7 @@ TEST_F(LocalImages, ServerLoadKeepsWhatTheServerNamed)
     fresh->SetIsobrDBID(TIsobrDBID::CreateIDIsobrVer2(9, 1));
     database.SaveImage(*fresh, isSavedToServer, {});
     database.UnPrepareForLoadImages(200);
-    EXPECT_EQ(LoadedIDs(database, ID, 200), (std::vector{2, 4, 9}));
+    EXPECT_EQ(LoadedIDs(database, 200), (std::vector{2, 4, 9}));
 }
 
 // The same study in two windows or programs.
@@ -226,7 +239,7 @@ TEST_F(LocalImages, ReloadElsewhereLeavesOpenImagesAndTheIndexAlone)
         EXPECT_EQ(LoadedIDs(one->LocalDB()), (std::vector{1, 2}));
         TIsobr image;
         int count = 0;
-        one->LocalDB().StartLoadImages({ID, {}}, count);
+        one->LocalDB().StartLoadImages(100, count);
         one->LocalDB().LoadNextImage(image);
         one->LocalDB().FinishLoadImages();
         EXPECT_EQ(PixelsOf(image), PixelsOf(*others[0])) << "the new data file";

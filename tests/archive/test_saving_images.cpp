@@ -58,7 +58,13 @@ protected:
         data.NumberKartImg = card == 5 ? 15 : card;
         data.NumberIsslProt = 7;
         data.NumberIsslImg = card == 5 ? 17 : 7;
-        return std::make_shared<TProtocolItem>(data, card);
+        const auto study = std::make_shared<TProtocolItem>(data, card);
+        const auto known = TDatabaseRIS(Host.FileName()).GetLoadImagesProtocolData({-1, card, 7, ptDiagnost});
+        if (known.ImageDBFilesList.empty()) { // a window has loaded it: no images
+            study->LocalDB().StartSaveImages(true);
+            study->LocalDB().FinishSaveImages(known.DateTimeImgUpdate);
+        }
+        return study;
     }
 
     // As another workstation has it, with a local database of its own.
@@ -267,7 +273,7 @@ TEST_F(SavingImages, UserGoesOnMeasuringMeanwhile)
 
     const IProtocolItem reopened = StudyOf(5);
     int count = 0;
-    ASSERT_TRUE(reopened->LocalDB().StartLoadImages({{-1, 5, 7, ptDiagnost}, {}}, count));
+    ASSERT_TRUE(reopened->LocalDB().StartLoadImages(ImagesChanged(5), count));
     EXPECT_EQ(count, 10);
     for (TIsobr image; reopened->LocalDB().LoadNextImage(image);) {
         EXPECT_EQ(image.MeasuringToolList().Count(), 20);
@@ -335,6 +341,25 @@ TEST_F(SavingImages, LocalCopyThatLacksImagesIsNotTakenForTheStudy)
     EXPECT_TRUE(AllSaved);
     study->LocalDB().LockDatabase();
     study->LocalDB().UnLockDatabase();
+}
+
+TEST_F(SavingImages, FullLocalDiskKeepsNothingFromTheDatabase)
+{
+    const IProtocolItem study = StudyOf(5);
+    const std::vector<IIsobr> images{NewImage(study, 1), NewImage(study, 2), NewImage(study, 3)};
+    const auto pixels = PixelsOf(*images[1]);
+    const QString data = Folder.filePath("1.5.7/images.dat");
+    QFile::remove(data);
+    ASSERT_TRUE(QFile::link("/dev/full", data));
+    EXPECT_EQ(Save(images), "");
+    EXPECT_TRUE(AllSaved);
+    EXPECT_EQ(Rows(), "3 3 1");
+    images[1]->SetMarker("измерен");
+    EXPECT_EQ(Save(images), "");
+    EXPECT_EQ(Ask(Volume, "select count(*) from IMAGES where IMAGE_PROPS containing 'измерен'"), "1");
+    images[1]->ReleaseImgRef();
+    EXPECT_EQ(PixelsOf(*images[1]), pixels);
+    EXPECT_FALSE(study->LocalDB().IsCurrent(ImagesChanged(5))) << "the next opening makes the copy";
 }
 
 // Neither this workstation nor another may go on with a copy from before.
@@ -542,6 +567,20 @@ TEST_F(SavingImages, StudyOfAnotherDatabaseChangesNothingHere)
     EXPECT_EQ(Ask(Volume, "select count(*) from IMAGES where IMAGE_PROPS is not null"), "0");
 }
 
+TEST_F(SavingImages, NobodyGetsTheImagesOfWhoHadHisNumbersBefore)
+{
+    const IProtocolItem study = StudyOf(6);
+    study->ProtocolData().PatientName = "Иванов Иван";
+    study->ProtocolData().DateTimeIssl = 45000;
+    const IIsobr image = NewImage(study, 1);
+    Ask(Host, "insert into KART (NUMBERKART, FAM, IM) values (6, 'Петров', 'Иван')");
+    const QString asked = Save({image}, {"Cancel"});
+    EXPECT_TRUE(asked.contains("у другого пациента")) << asked.toStdString();
+    EXPECT_EQ(Ask(Volume, "select count(*) from IMAGES"), "0");
+    Ask(Host, "update PROTOCOL set DATEISSL = '2023-03-15'");
+    EXPECT_EQ(Save({image}), "") << "his name was corrected";
+}
+
 TEST_F(SavingImages, ProtocolIsClearedFromTheCurrentVolumeOnly)
 {
     Save({NewImage(StudyOf(6), 1), NewImage(StudyOf(5), 2)});
@@ -560,6 +599,26 @@ TEST_F(SavingImages, ProtocolIsClearedFromTheCurrentVolumeOnly)
     EXPECT_FALSE(QFileInfo::exists(Folder.filePath("1.6.7/protocol.dat")));
 }
 
+TEST_F(SavingImages, ProtocolIsNotDeletedWhileItsImagesAreSaved)
+{
+    const auto timeout = std::exchange(TldbProtocolImages::BusyTimeout, std::chrono::milliseconds(60));
+    const IProtocolItem study = StudyOf(6);
+    TIBDatabase host;
+    SetDefaultDatabaseParams(host, Host.FileName());
+    host.Connect();
+    const auto remove = [&] { DeleteProtocolImages(host, {}, {-1, 6, 7, ptDiagnost}, "1"); };
+    BeforeImage = [&] {
+        if (Steps == 2) {
+            EXPECT_NE(ErrorOf(remove), "");
+        }
+    };
+    Save({NewImage(study, 1), NewImage(study, 2)});
+    EXPECT_EQ(Ask(Volume, "select count(*) from IMAGES"), "2");
+    remove();
+    EXPECT_EQ(Ask(Volume, "select count(*) from IMAGES"), "0");
+    TldbProtocolImages::BusyTimeout = timeout;
+}
+
 // Those of 5/7 are stored under 15/17.
 TEST_F(SavingImages, ProtocolTakesOnlyItsOwnImagesWithIt)
 {
@@ -574,9 +633,10 @@ TEST_F(SavingImages, ProtocolTakesOnlyItsOwnImagesWithIt)
                + Ask(Archive, "select ST_RIS_UID from IMAGES order by ID");
     };
     const QString all = "1.15.17 1.6.7 1.5.7|1.15.17 1.6.7";
-    EXPECT_ANY_THROW(remove(8)) << "nobody knows it";
     Ask(Host, "update PROTOCOL set NUMBERKARTIMG = 6, NUMBERISSLIMG = 7 where NUMBERKART = 5");
     EXPECT_EQ(remove(5), all) << "it shows the images of 6/7";
     Ask(Host, "update PROTOCOL set NUMBERKARTIMG = 15, NUMBERISSLIMG = 17 where NUMBERKART = 5");
     EXPECT_EQ(remove(5), "1.6.7 1.5.7|1.6.7");
+    Ask(Host, "delete from PROTOCOL");
+    EXPECT_EQ(remove(6), "1.5.7|") << "the host has deleted it first";
 }

@@ -273,7 +273,7 @@ TEST_F(Overlays, ImagesKeepEverythingThatLiesOnThem)
     database.FinishSaveImages(100);
     TIsobr fromDatabase;
     int count = 0;
-    ASSERT_TRUE(database.StartLoadImages({{-1, 1, 7, ptDiagnost}, {}}, count));
+    ASSERT_TRUE(database.StartLoadImages(100, count));
     ASSERT_TRUE(database.LoadNextImage(fromDatabase));
     database.FinishLoadImages();
     EXPECT_EQ(EverythingOn(fromDatabase), everything);

@@ -5,10 +5,15 @@
 
 #include <QRegularExpression>
 
+#include <algorithm>
+
 namespace {
 
 const QString SelectConfig =
     "select PARAMS_VALUE from ARM_CONFIG where PARAMS_SECTION=:SN and PARAMS_NAME=:PN";
+
+// An old study may have no time of its images' last change. Not 0: that means an incomplete copy.
+constexpr TDateTime ImagesNeverChanged = 1;
 
 QString Trimmed(const TIBSQL &query, int column)
 {
@@ -97,6 +102,7 @@ TDatabaseRIS::FindLoadImagesProtocolData(const TProtocolLoadDB_ID &protocol)
     if (query.Eof())
         return std::nullopt;
     TLoadImageProtocolData data;
+    data.DatabaseName = Database().DatabaseName;
     data.PatientName = Trimmed(query, 0);
     data.PatientDateOfBirth = query.Fields(1).AsDateTime();
     const QString sex = Trimmed(query, 2);
@@ -105,7 +111,7 @@ TDatabaseRIS::FindLoadImagesProtocolData(const TProtocolLoadDB_ID &protocol)
     data.NumberKartImg = query.Fields(4).AsInteger();
     data.NumberIsslImg = query.Fields(5).AsInteger();
     const QString volumes = query.Fields(6).AsString();
-    data.DateTimeImgUpdate = query.Fields(7).AsDateTime();
+    data.DateTimeImgUpdate = std::max(query.Fields(7).AsDateTime(), ImagesNeverChanged);
     data.StudyUID = Trimmed(query, 8);
     data.StudyType = static_cast<TDiagnostProtocolType>(query.Fields(9).AsInteger());
     data.StudyTypeName = Trimmed(query, 10);

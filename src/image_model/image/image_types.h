@@ -225,6 +225,7 @@ struct TLoadImageProtocolData {
     TDateTime PatientDateOfBirth = 0;
     QChar PatientSex;
     QString PatientHomeAddress;
+    QString DatabaseName; // from which it was read; not streamed
     void LoadFromStream(TByteStream &stream);
     void SaveToStream(TByteStream &stream) const;
 };

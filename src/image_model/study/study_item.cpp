@@ -1,6 +1,7 @@
 #include "image_model/study/study_item.h"
 
 #include "archive/local_images.h"
+#include "archive/protocol_record.h"
 #include "image_model/study/series_list.h"
 
 namespace {
@@ -54,11 +55,13 @@ TImagesProtocolData2 StudyOf(const TProtocolLoadDB_ID &id, const TLoadImageProto
 
 } // namespace
 
-TProtocolItem::TProtocolItem(const TImagesProtocolData2 &data, int serialNumber)
+TProtocolItem::TProtocolItem(const TImagesProtocolData2 &data, int serialNumber, std::uint64_t hostRow)
     : FProtocolData(data),
       FSerialNumber(serialNumber),
-      FLocalDBProtocol(std::make_unique<TldbProtocolImages>(TProtocolLoadDB_ID{
-          data.DatabaseID, data.NumberKartProt, data.NumberIsslProt, data.ProtocolType, serialNumber}))
+      FLocalDBProtocol(std::make_unique<TldbProtocolImages>(
+          TProtocolLoadDB_ID{data.DatabaseID, data.NumberKartProt, data.NumberIsslProt, data.ProtocolType,
+                             serialNumber},
+          hostRow))
 {
 }
 
@@ -74,7 +77,7 @@ TProtocolItem::TProtocolItem(const TImagesProtocolID &id, const TProtocolDataIma
 }
 
 TProtocolItem::TProtocolItem(const TProtocolLoadDB_ID &id, const TLoadImageProtocolData &data)
-    : TProtocolItem(StudyOf(id, data), id.IndexNumber)
+    : TProtocolItem(StudyOf(id, data), id.IndexNumber, HostRowOf(data))
 {
 }
 

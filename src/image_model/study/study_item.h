@@ -31,7 +31,7 @@ inline std::atomic<bool> PatientAnonymization = false;
 // A loaded study: its record, and the local database that holds its images.
 class TProtocolItem {
 public:
-    TProtocolItem(const TImagesProtocolData2 &data, int serialNumber);
+    TProtocolItem(const TImagesProtocolData2 &data, int serialNumber, std::uint64_t hostRow = 0);
     TProtocolItem(const TImagesProtocolID &id, int serialNumber);
     TProtocolItem(const TImagesProtocolID &id, const TProtocolDataImageLoad &data, int serialNumber);
     TProtocolItem(const TProtocolLoadDB_ID &id, const TLoadImageProtocolData &data);
