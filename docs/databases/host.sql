@@ -1,7 +1,12 @@
--- What the image module needs in its host's database, as a script that makes it:
---     isql-fb -ch UTF8 -i host.sql DATABASE
+-- What the image module needs in its host's database, as a script that makes its tables. These commands
+-- make it and the databases of images, each from the script beside this one; on a server, write its name
+-- before the files', and add "-user" and "-password":
+--     for name in host image_volume image_properties dicom_archive; do
+--         echo "create database '$name.fdb' default character set WIN1251;" | isql-fb -quiet -bail
+--         isql-fb -quiet -bail -ch UTF8 -i $name.sql $name.fdb
+--     done
 -- All databases keep their texts in WIN1251, or in another character set without letters that are
--- missing there.
+-- missing there. Without a character set the Russian names of settings are not found.
 
 -- The host's own tables of patients, protocols and the examined regions. IAtlasImagesOwner tells the
 -- atlas their names, and the columns of KART; it reads those of OBL_ISSL and the first ones of

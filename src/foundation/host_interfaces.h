@@ -28,9 +28,11 @@ class TIniFileKIV;
 // an object for another one; the order of the methods is part of the contract.
 //
 // Everything runs on the main thread. A host is built with the compiler, the Qt and the
-// headers of the module, and
+// headers of the module, linked with its libraries `database` and `platform` and with
+// `fbclient` (docs/example_host.cpp is a small one), and
 // - sets QT_ENABLE_HIGHDPI_SCALING=0 and QT_QPA_PLATFORM=xcb before it makes its application;
-// - catches exceptions in the notify() of its application class, as Qt carries none;
+// - catches exceptions in the notify() of its application class, as Qt carries none, and
+//   shows their texts, which are written for the user;
 // - ends with QCoreApplication::quit(), which asks every window, not with exit();
 // - opens the library (image_module) with dlopen and never needs to close it;
 // - has the tables, procedures and settings of docs/databases/host.sql in its database, and beside it
@@ -68,8 +70,8 @@ using TProtocolListForSendDicom = std::vector<TProtocolItemForSendDicom>;
 // carries. A window answers other than 0 when it already shows what it is asked for.
 enum TModuleEvent : int {
     // The host sends these.
-    // All windows that only show images close; the one that edits this protocol does so too, and
-    // asks nothing about unsaved images.
+    // All windows that only show images close; the one that edits this protocol, as the first of its
+    // list, does so too. It asks nothing: unsaved images are lost, also those of its other protocols.
     meCloseProtocol = 10,       // TProtocolID
     meNextImage = 23,           // TProtocolID
     meEditProtocol = 32,        // TProtocolID: its window may change the images from now on
@@ -102,7 +104,7 @@ public:
 struct TPatientDataForProtocol {
     QString FullName;
     TDateTime DateOfBirth = 0;
-    QChar Sex;
+    QChar Sex; // null: not known
     QString HomeAddress;
     QString Code;
 };
@@ -353,7 +355,8 @@ public:
     virtual QWidget *ShowAnalisImagesForm(TAnalisIsobrMode mode, const TImagesProtocolIDList &protocols,
                                           TProtocolType type, int workstationID) = 0;
     // imageDBVolumes: the numbers of the volumes that hold the images, separated by ";". Changes the
-    // protocol's row, which no transaction of the host may hold meanwhile. Raises when the images stay.
+    // protocol's row, which no transaction of the host may hold meanwhile, unless the host has deleted
+    // it already. Raises when the images stay, as while some of them are being saved here.
     virtual void DeleteProtocolImages(int databaseID, const QString &imageDBVolumes, TProtocolType type,
                                       int cardID, int protocolID) = 0;
     virtual void ShowAtlas(std::shared_ptr<IPatientCardClick> cardClick,
