@@ -10,7 +10,7 @@ namespace {
 const char Protocols[] = R"(
     insert into KART (NUMBERKART, FAM, IM, OTCH) values (5, 'Иванов', 'Иван', 'Иванович');
     insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR, DATETIMEIMGUPDATE)
-        values (1, 5, 7, '1;3', '2020-01-02');
+        values (1, 5, 7, '1', '2020-01-02');
 )";
 
 class ImagesLoader : public StudyImages, protected TSavingDatabases, protected ILoadImagesOwner {
@@ -183,12 +183,15 @@ TEST_F(ImagesLoader, WhatIsNotCompleteIsReadAnewTheNextTime)
     Store(*Slice(1), 1);
     Store(*Slice(2), 2);
     Store(*Slice(3), 3);
+    Ask(Host, "update PROTOCOL set NUMBERDISKISOBR = '1;3'");
+    EXPECT_EQ(Load(), "error study:3 1 2 3 loaded");
+    EXPECT_TRUE(Errors.takeFirst().endsWith("нет томов с номерами 3."));
     Ask(Host, "insert into DISK_IMG values ('3', '/no/such/volume.fdb', 3, null, null)");
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(Load(), "error study:3 1 2 3 loaded");
     EXPECT_TRUE(Errors[0].startsWith("Ошибка открытия базы данных изображений (/no/such/volume.fdb).\r\n"));
 
-    Ask(Host, "delete from DISK_IMG where NUMBERPP = 3");
+    Ask(Host, "update PROTOCOL set NUMBERDISKISOBR = '1'");
     Ask(Volume, "update IMAGES set IMAGE = 'damaged' where IMAGE_NUMBER = 2");
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(Load(), "study:3 1 loaded error");

@@ -119,13 +119,13 @@ TDatabaseRIS::FindLoadImagesProtocolData(const TProtocolLoadDB_ID &protocol)
     data.DateTimeIssl = JoinDateAndTime(query.Fields(12).AsDateTime(), query.Fields(13).AsDateTime());
     data.Vrath = Trimmed(query, 14);
     data.ArhNumber = Trimmed(query, 15);
-    data.ImageDBFilesList = VolumeNames(volumes);
+    data.ImageDBFilesList = VolumeNames(volumes, &data.UnknownVolumes);
     work.Commit();
     return data;
 }
 
 // Volumes that the list names but nobody has are left out.
-std::vector<QString> TDatabaseRIS::VolumeNames(const QString &volumes)
+std::vector<QString> TDatabaseRIS::VolumeNames(const QString &volumes, QStringList *unknown)
 {
     static const QRegularExpression separators("[;\\s]+");
     std::vector<QString> names;
@@ -140,6 +140,8 @@ std::vector<QString> TDatabaseRIS::VolumeNames(const QString &volumes)
         const QString name = query.Eof() ? QString() : Trimmed(query, 0);
         if (!name.isEmpty())
             names.push_back(name);
+        else if (unknown)
+            unknown->append(volume);
     }
     work.Commit();
     return names;

@@ -52,5 +52,5 @@ public:
     int GetDicomRemoteServerPort(const QString &aet, const QString &host); // 0 when unknown
     int GeneratePrimaryKeyValue(const QString &generatorName);             // never a name from outside
     // The databases of some volumes, whose numbers are separated by ";".
-    std::vector<QString> VolumeNames(const QString &volumes);
+    std::vector<QString> VolumeNames(const QString &volumes, QStringList *unknown = nullptr);
 };

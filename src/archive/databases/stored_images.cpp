@@ -50,6 +50,11 @@ bool TdtmLoadImagesDBFB::LoadImageProperties(const TLoadDBStudyList &studies)
 
 void TdtmLoadImagesDBFB::LoadStudyFromVolumes(const TStudyLoadDBData &study)
 {
+    if (const QStringList &unknown = study.StudyData.UnknownVolumes; !unknown.isEmpty())
+        FLoadImagesOwner.ShowDBLoadError(
+            QString("Часть изображений исследования не найдена: в списке баз данных изображений "
+                    "нет томов с номерами %1.")
+                .arg(unknown.join(", ")));
     for (const QString &fileName : study.StudyData.ImageDBFilesList) {
         QString errorText;
         TdtbLoadImagesFB *const volume = GetVolumeLoader(fileName, errorText);

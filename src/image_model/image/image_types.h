@@ -225,7 +225,8 @@ struct TLoadImageProtocolData {
     TDateTime PatientDateOfBirth = 0;
     QChar PatientSex;
     QString PatientHomeAddress;
-    QString DatabaseName; // from which it was read; not streamed
+    QString DatabaseName;       // from which it was read; neither is streamed
+    QStringList UnknownVolumes; // numbers of volumes with its images that the host no longer lists
     void LoadFromStream(TByteStream &stream);
     void SaveToStream(TByteStream &stream) const;
 };
