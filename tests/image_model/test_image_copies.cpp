@@ -67,6 +67,38 @@ TEST_F(ImageCopies, KnowTheSourceWindow)
     }
 }
 
+TEST_F(ImageCopies, KnowWhetherTheyWereTurned)
+{
+    const auto file = std::make_shared<TImagesFile>(Folder.filePath("images"));
+    for (const int turns : {0, 1, 2, 3}) {
+        const IIsobr image = MakeImage(MakeStudy(5), *MakeSlice(1));
+        TIsobr sameSteps, packed, archived, local;
+        for (TIsobr *copy : {&sameSteps, &packed})
+            copy->LoadDicomImage(*MakeSlice(1));
+        for (int i = 0; i < turns; ++i)
+            image->Rotate90(rtmRight);
+        const std::string properties = image->ImageProperties();
+        sameSteps.SetImageProperties(properties);
+        packed.SetImageProperties(image->ImagePropertiesSaveCD());
+        TStringStreamKIV record;
+        image->SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        archived.LoadFromStreamArc(record);
+        local.LoadFromLocalDBStream(file, image->SaveToLocalDBStream(file).Position, {});
+        const IIsobr clone = image->CloneIsobr();
+        for (const TIsobr *copy : {image.get(), &sameSteps, &packed, &archived, &local, clone.get()})
+            EXPECT_EQ(copy->Turned(), turns % 2 != 0) << turns;
+
+        // Turned back, read again and restored it is the one that was saved.
+        image->SetImageProcessing({});
+        image->Rotate90(rtmLeft);
+        archived.SetImageProperties(image->ImageProperties());
+        EXPECT_EQ(archived.Turned(), turns % 2 == 0);
+        image->RestorePrimaryImageData();
+        EXPECT_EQ(image->Turned(), turns % 2 != 0);
+    }
+}
+
 TEST_F(ImageCopies, KeepTheirValuesWhenTheirPropertiesCannotBeRead)
 {
     const auto file = std::make_shared<TImagesFile>(Folder.filePath("images"));

@@ -55,6 +55,14 @@ TImageProcessProcedures ReadSteps(TByteStream &stream)
     return steps;
 }
 
+// Who reads them turns the stored pixels by these steps, so the record tells how those lie.
+void ToStoredPixels(TIsobrData &data, const TImageProcessProcedures &steps)
+{
+    for (const TImageProcessItem &step : steps)
+        if (step.Proc == ipRotate90Right || step.Proc == ipRotate90Left)
+            data.ImageOptions ^= ioTurned;
+}
+
 // Older records count right turns, which follow a mirroring.
 TImageProcessProcedures ReadOlderSteps(TByteStream &stream)
 {
@@ -101,6 +109,9 @@ std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
     StreamWriteStrAnsi(stream, FIsobrDataID.Marker);
     TIsobrData data = DataWithoutSum();
     data.WCenter = AddLevels(data.WCenter, -std::int64_t{data.RescaleIntercept});
+    CompactImageProcessing();
+    const TImageProcessProcedures steps = parts.Steps ? FImageProcessing : TImageProcessProcedures();
+    ToStoredPixels(data, steps);
     WriteValue<TIsobrData>(stream, data);
     WriteValue<double>(stream, FScaleX);
     WriteValue<double>(stream, FScaleY);
@@ -117,8 +128,7 @@ std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
         WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));
         stream.Write(FLut.data(), FLut.size());
     }
-    CompactImageProcessing();
-    WriteSteps(stream, parts.Steps ? FImageProcessing : TImageProcessProcedures());
+    WriteSteps(stream, steps);
     return stream.DataString();
 }
 
@@ -189,6 +199,7 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     ++FScaleChanges;
     if (PaletteOf(data) != PaletteOf(FIsobrData))
         SetPaletteIsobr(PaletteOf(data));
+    ToStoredPixels(data, steps); // and the other way round
     FIsobrData = data;
     if (lut)
         SetLut(std::move(*lut));

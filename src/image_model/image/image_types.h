@@ -75,6 +75,8 @@ using TLUTData = std::vector<std::uint8_t>;
 
 // Display state of an image. Pmin and Pmax are stored pixel values, the windows
 // modality values; WCenter2 is kept minus RescaleIntercept.
+enum TImageOption : std::uint8_t { ioTurned = 0x80 }; // rows are columns of the picture the device gave
+
 struct TIsobrData {
     std::int32_t Pmax = 0, Pmin = 0;
     std::int32_t WWidth = 0, WCenter = 0;
@@ -84,7 +86,7 @@ struct TIsobrData {
     TPaletteType TipPalette = tpGray;
     std::uint16_t TimeMS = 0;
     std::int8_t GammaCorr = 0;
-    std::uint8_t ImageOptions = 0;
+    std::uint8_t ImageOptions = 0; // of TImageOption; others are kept
     std::int32_t WWidth2 = 0, WCenter2 = 0;
 };
 

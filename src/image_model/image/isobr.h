@@ -95,7 +95,8 @@ public:
     std::uint32_t ScaleChanges() const { return FScaleChanges; }
     void PixelsChanged() { ++FPixelChanges; } // for those who write through BitsPtr or GetLines
     void SetBits(TByteBuffer bits);           // other pixels of the same layout
-    // Rows count from the bottom. 8-bit pictures become grey where the two are equal.
+    // Rows count from the bottom. 8-bit pictures become grey where the two are equal. Whether the
+    // samples have a sign says the mask, whether the differences have one this image.
     void SubstractImage(const IIsobr &mask, int shiftX, int shiftY);
 
     // Turning, mirroring and cutting; nothing happens to cine images. Each is recorded as a
@@ -107,8 +108,9 @@ public:
     // The pixels and everything else as the study's local database has them.
     virtual void RestorePrimaryImageData();
 
+    // Its rows are columns of the picture the device gave, whenever and wherever it was turned.
+    bool Turned() const { return IsobrData().ImageOptions & ioTurned; }
     const TImageProcessProcedures &ImageProcessing() const { return FImageProcessing; }
-    bool Turned() const;                                    // by these steps: the original's rows are columns
     void SetImageProcessing(TImageProcessProcedures steps); // without doing them
     void CompactImageProcessing();                          // drops steps that undo each other
     void DeleteImageProcessItems(int index, int count);

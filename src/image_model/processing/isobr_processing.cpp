@@ -53,15 +53,6 @@ void MoveMeasurementsBack(TIsobr &image)
 
 } // namespace
 
-bool TIsobr::Turned() const
-{
-    const std::scoped_lock lock(FLock);
-    const auto isTurn = [](const TImageProcessItem &step) {
-        return step.Proc == ipRotate90Right || step.Proc == ipRotate90Left;
-    };
-    return std::ranges::count_if(FImageProcessing, isTurn) % 2 != 0;
-}
-
 void TIsobr::SetImageProcessing(TImageProcessProcedures steps)
 {
     const std::scoped_lock lock(FLock);
@@ -120,6 +111,8 @@ void TIsobr::RestorePrimaryImageData()
     stored.LoadFromLocalDBStream(FLocalDBFile, FLocalDBPosition, FKinoFile.FileName());
     if (FRefCountChache > 0)
         stored.AddImgRef();
+    if (Turned() != stored.Turned())
+        std::swap(FScaleX, FScaleY);
     {
         const std::unique_lock bitsLock(FBitsLock);
         std::swap(FDIB, stored.FDIB);
@@ -133,8 +126,6 @@ void TIsobr::RestorePrimaryImageData()
     std::swap(FDicomDataSet, stored.FDicomDataSet);
     FDicomHeaderData = stored.FDicomHeaderData;
     FDICOMHeaderChanged = stored.FDICOMHeaderChanged;
-    if (Turned())
-        std::swap(FScaleX, FScaleY);
     MoveMeasurementsBack(*this);
     FImageProcessing.clear();
     PixelsChanged();

@@ -112,6 +112,7 @@ void TIsobr::ProcessImage(const TImageProcessItem &step, bool callFromImageProc)
         letters = FromAnsi(header.GetString(0x0020, 0x0020));
     }
     if (move.Turned()) {
+        FIsobrData.ImageOptions ^= ioTurned;
         std::swap(FScaleX, FScaleY);
         ++FScaleChanges;
     }
