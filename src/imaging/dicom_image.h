@@ -252,12 +252,12 @@ private:
     [[nodiscard]] bool Decompress(TDicomImageData &frame);
     TByteBuffer DecodeGrey(TByteBuffer &stored, int syntax) const;
     TByteBuffer DecodeColour(TByteBuffer &stored, int syntax) const;
-    // Whether words lie as the data set says. Else their value is in the lowest bits.
+    // Whether samples lie as the data set says. Else their value is in the lowest bits.
     bool LieAsStored(const TDecodedSamples &samples, int syntax) const;
-    void TakeStoredBits(std::span<std::uint8_t> samples) const; // and nothing else of each word
-    bool HasUnusedBits() const { return FBits == 16 && FUseBits > 0 && FUseBits < 16; }
+    void TakeStoredBits(std::span<std::uint8_t> samples, int bytesPerSample) const; // and nothing else
+    bool HasUnusedBits() const { return (FBits == 8 || FBits == 16) && FUseBits > 0 && FUseBits < FBits; }
     // What a lossy codec or a filter has brought beyond the stored bits.
-    void LimitWords(std::span<std::uint8_t> samples) const;
+    void LimitSamples(std::span<std::uint8_t> samples) const;
     void FitToBufferLength(TDicomImageData &frame) const;
     TByteBuffer ToFloats(TByteSpan words) const;
     TByteBuffer ToStoredWords(TByteSpan floats) const;

@@ -15,19 +15,7 @@
 
 namespace {
 
-// Most codecs know no sign in samples of fewer bits than their word. Words that use the
-// upper bits are complete already.
-void ExtendSigns(std::span<std::uint8_t> samples, int bitsStored)
-{
-    const unsigned sign = 1u << (bitsStored - 1), upper = ~0u << bitsStored & 0xFFFF;
-    for (std::size_t i = 0; i + 1 < samples.size(); i += 2) {
-        const unsigned word = samples[i] | samples[i + 1] << 8;
-        if ((word & upper) == 0 && (word & sign))
-            samples[i + 1] = static_cast<std::uint8_t>((word | upper) >> 8);
-    }
-}
-
-// The bits above and below the stored ones are no part of a sample.
+// The bits above and below the stored ones are no part of a sample; the highest stored one is the sign.
 template <class T>
 void KeepStoredBits(std::span<std::uint8_t> samples, int above, int unused)
 {
@@ -158,12 +146,13 @@ TByteBuffer TDicomImage::DecodeGrey(TByteBuffer &stored, int syntax) const
     if (HasUnusedBits()) {
         const bool lossy = IsLossySyntax(syntax);
         if (LieAsStored(samples, syntax))
-            TakeStoredBits(result.Span());
-        // In a lossy frame with signs, a bit above the stored ones is an excess, not a sign.
+            TakeStoredBits(result.Span(), layout.BytesPerSample());
+        // Most codecs know no sign in samples of fewer bits than their word. In a lossy frame with signs, a
+        // bit above the stored ones is an excess, not a sign.
         else if (!FPixelRepresentation && !samples.HasSigns && !(lossy && HasNegativeWords(result.Span())))
-            ExtendSigns(result.Span(), FUseBits);
+            KeepStoredBits<std::int16_t>(result.Span(), 16 - FUseBits, 16 - FUseBits);
         if (lossy)
-            LimitWords(result.Span());
+            LimitSamples(result.Span());
     }
     return IsFloat() ? ToFloats(result.Span()) : std::move(result);
 }
@@ -175,15 +164,21 @@ bool TDicomImage::LieAsStored(const TDecodedSamples &samples, int syntax) const
            || (FHighBit >= FUseBits && samples.Precision > FHighBit);
 }
 
-void TDicomImage::TakeStoredBits(std::span<std::uint8_t> samples) const
+void TDicomImage::TakeStoredBits(std::span<std::uint8_t> samples, int bytesPerSample) const
 {
-    (FPixelRepresentation ? KeepStoredBits<std::uint16_t>
-                          : KeepStoredBits<std::int16_t>)(samples, 15 - FHighBit, 16 - FUseBits);
+    const int bits = 8 * bytesPerSample;
+    const auto take = bytesPerSample == 1    ? KeepStoredBits<std::uint8_t>
+                      : FPixelRepresentation ? KeepStoredBits<std::uint16_t>
+                                             : KeepStoredBits<std::int16_t>;
+    take(samples, bits - 1 - FHighBit, bits - FUseBits);
 }
 
-void TDicomImage::LimitWords(std::span<std::uint8_t> samples) const
+void TDicomImage::LimitSamples(std::span<std::uint8_t> samples) const
 {
-    (FPixelRepresentation ? LimitTo<std::uint16_t> : LimitTo<std::int16_t>)(samples, FUseBits);
+    const auto limit = FBits == 8             ? LimitTo<std::uint8_t>
+                       : FPixelRepresentation ? LimitTo<std::uint16_t>
+                                              : LimitTo<std::int16_t>;
+    limit(samples, FUseBits);
 }
 
 TByteBuffer TDicomImage::DecodeColour(TByteBuffer &stored, int syntax) const
@@ -200,10 +195,10 @@ TByteBuffer TDicomImage::DecodeColour(TByteBuffer &stored, int syntax) const
     const TByteSpan view =
         samples.Data.Empty() ? stored.Span().first(DecodedLength(layout)) : samples.Data.Span();
     if (IsPalette()) {
-        if (!HasUnusedBits() || samples.BytesPerSample != 2 || !LieAsStored(samples, syntax))
+        if (!HasUnusedBits() || !LieAsStored(samples, syntax))
             return FPalette.Expand(view, samples.BytesPerSample);
         TByteBuffer indices = TByteBuffer::CopyOf(view);
-        TakeStoredBits(indices.Span());
+        TakeStoredBits(indices.Span(), samples.BytesPerSample);
         return FPalette.Expand(indices.Span(), samples.BytesPerSample);
     }
 
@@ -254,7 +249,7 @@ TDicomImage::TPreparedFrame TDicomImage::PrepareFrameData(int index)
     if (IsFloat() || limit) {
         result.Copy = IsFloat() ? ToStoredWords(result.Bytes) : TByteBuffer::CopyOf(result.Bytes);
         if (limit)
-            LimitWords(result.Copy.Span());
+            LimitSamples(result.Copy.Span());
         result.Bytes = result.Copy.Span();
     } else if (IsColour() && StoredPlanarConfiguration(FAttributes) == 2) {
         result.Copy = TByteBuffer::CopyOf(result.Bytes);

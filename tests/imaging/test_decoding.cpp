@@ -1,6 +1,8 @@
 #include "test_images.h"
 
 #include "imaging/codecs/jpeg2000_codec.h"
+#include "imaging/codecs/jpeg_codec.h"
+#include "imaging/codecs/jpeg_ls_codec.h"
 
 #include <gtest/gtest.h>
 
@@ -261,6 +263,36 @@ TEST(Decoding, BitsAboveTheStoredOnesAreNoPartOfASample)
         TTestImage image(4, 1, 16, {BytesOf(test.Words)});
         image.Set(0x0101, test.Stored).Set(0x0102, test.HighBit).Set(0x0103, test.Signed);
         EXPECT_EQ(image.Samples(), BytesOf(test.Samples)) << test.Signed << " " << test.HighBit;
+    }
+}
+
+TEST(Decoding, BytesOfFewerBitsHaveTheirSignAndPlace)
+{
+    struct TCase {
+        int Stored, HighBit, Signed;
+        TBytes Stream;
+        std::vector<std::int16_t> Values;
+    };
+    const TCase cases[] = {
+        {6, 5, 1, {0x3E, 0x1F, 0x20, 0x01}, {-2, 31, -32, 1}},
+        {6, 5, 1, {0xFE, 0x1F, 0xE0, 0x01}, {-2, 31, -32, 1}}, // written with the whole byte's sign
+        {2, 1, 1, {0x03, 0x02, 0x01, 0x00}, {-1, -2, 1, 0}},
+        {6, 7, 0, {0xFC, 0x04, 0x83, 0x00}, {63, 1, 32, 0}},
+        {5, 7, 0, {0xF8, 0x08, 0x80, 0x07}, {31, 1, 16, 0}},
+    };
+    const TFrameLayout layout{4, 1, 1, 8};
+    for (const TCase &test : cases) {
+        const TBytes forms[] = {test.Stream, EncodeJpeg8(TByteSpan(test.Stream), {4, 1}, jmLossless, 100),
+                                JpegLsEncodeBuffer(test.Stream, layout)};
+        for (std::size_t i = 0; i < std::size(forms); ++i) {
+            SCOPED_TRACE(std::to_string(test.Stored) + " bits, form " + std::to_string(i));
+            constexpr int syntaxes[] = {tsExplicitLittle, tsJpegLossless, tsJpegLSLossless};
+            TTestImage image(4, 1, 8, {forms[i]}, syntaxes[i]);
+            image.Set(0x0101, test.Stored).Set(0x0102, test.HighBit).Set(0x0103, test.Signed);
+            const TBytes samples = image.Samples();
+            EXPECT_EQ(samples,
+                      test.Signed ? BytesOf(test.Values) : TBytes(test.Values.begin(), test.Values.end()));
+        }
     }
 }
 
