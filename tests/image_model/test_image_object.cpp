@@ -131,6 +131,14 @@ TEST(ImageObject, SubtractsAShiftedMask)
     EXPECT_EQ(image->GetPixels(1, 0), 0);
     EXPECT_EQ(image->GetPixels(2, 0), 0);
 
+    // On both sides of what signed samples hold.
+    const IIsobr bright = make({34000, 31000, 65535});
+    bright->SetPixelRepresentation(false);
+    bright->SubstractImage(make({31000, 34000, 0}), 0, 0);
+    EXPECT_EQ(bright->GetPixels(0, 0), 3000);
+    EXPECT_EQ(bright->GetPixels(1, 0), -3000);
+    EXPECT_EQ(bright->GetPixels(2, 0), 32767);
+
     // Grey levels cannot be negative: 128 is no difference.
     const IIsobr vessel = Loaded(TMadeDicom{3, 1, 8}(std::vector<std::uint8_t>{90, 200, 255}));
     vessel->SubstractImage(Loaded(TMadeDicom{3, 1, 8}(std::vector<std::uint8_t>{9, 100, 20})), 1, 0);

@@ -165,7 +165,8 @@ void TIsobr::SavePixelsToTempStream()
 namespace {
 
 // Row by row, both pictures bottom-up. `zero` stands for no difference, and for pixels beyond the mask.
-template <class T>
+// Differences are limited to what TResult holds: those of unsigned samples can have a sign.
+template <class T, class TResult = T>
 void SubtractRows(TIsobr &image, TIsobr &mask, int shiftX, int shiftY, T zero = 0)
 {
     const int first = std::clamp(-shiftX, 0, image.Width());
@@ -179,11 +180,11 @@ void SubtractRows(TIsobr &image, TIsobr &mask, int shiftX, int shiftY, T zero = 
         }
         const T *maskRow =
             reinterpret_cast<const T *>(mask.BitsPtr() + std::ptrdiff_t{mask.WidthByte()} * maskY);
-        constexpr int lowest = std::is_signed_v<T> ? std::numeric_limits<T>::min() : 0;
+        using TLimits = std::numeric_limits<TResult>;
         std::fill_n(row, first, zero);
         for (int x = first; x < last; ++x)
             row[x] = static_cast<T>(
-                std::clamp<int>(zero + row[x] - maskRow[x + shiftX], lowest, std::numeric_limits<T>::max()));
+                std::clamp<int>(zero + row[x] - maskRow[x + shiftX], TLimits::min(), TLimits::max()));
         std::fill(row + last, row + image.Width(), zero);
     }
 }
@@ -206,6 +207,8 @@ void TIsobr::SubstractImage(const IIsobr &mask, int shiftX, int shiftY)
         SubtractRows<std::uint8_t>(*this, *mask, shiftX, shiftY, 128); // filled vessels are darker
     else if (IsGrey16() && FDicomHeaderData.PixelRepresentation)
         SubtractRows<std::uint16_t>(*this, *mask, shiftX, shiftY);
+    else if (IsGrey16() && mask->FDicomHeaderData.PixelRepresentation)
+        SubtractRows<std::uint16_t, std::int16_t>(*this, *mask, shiftX, shiftY);
     else if (IsGrey16())
         SubtractRows<std::int16_t>(*this, *mask, shiftX, shiftY);
 }

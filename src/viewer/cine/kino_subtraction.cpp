@@ -41,6 +41,7 @@ void TKinoSubtraction::SwitchOn(TIsobr &film)
         || !mask->CreateIsobrBuffer(film.Width(), film.Height(), film.BitCount(), film.IsGrey16()))
         return;
     std::copy_n(film.BitsPtr(), film.SizeIsobr(), mask->BitsPtr());
+    mask->SetPixelRepresentation(film.DicomHeaderData().PixelRepresentation);
     mask->AddImgRef();
     FMask = mask;
 
