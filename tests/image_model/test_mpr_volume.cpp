@@ -64,6 +64,13 @@ struct TLinearBody {
     }
 };
 
+// The letter of files for the nearest direction in the patient.
+std::string Toward(const std::array<float, 3> &way)
+{
+    const auto farthest = std::ranges::max_element(way, {}, [](float step) { return std::abs(step); });
+    return {(*farthest > 0 ? "LPH" : "RAF")[farthest - way.begin()]};
+}
+
 class MPRVolume : public StudyImages {
 protected:
     std::shared_ptr<ThxMPRVolume> MakeVolume(const TLinearBody &body)
@@ -93,6 +100,9 @@ protected:
         TIsobr saved;
         saved.LoadFromFileDicom(file);
         const TImagePlacement place = GetImagePlacement(saved);
+        const ThxDirectionCos &to = place.ImageOrientation;
+        EXPECT_EQ(saved.DicomHeaderData().PatientOrientation.toStdString(),
+                  Toward({to.RowX, to.RowY, to.RowZ}) + '\\' + Toward({to.ColX, to.ColY, to.ColZ}));
         double largest = 0;
         inside = 0;
         const auto beside = MakePicture(picture.Volume());

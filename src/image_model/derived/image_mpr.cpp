@@ -3,6 +3,7 @@
 #include "dicom/dataset.h"
 #include "dicom/new_uid.h"
 #include "image_model/derived/derived_look.h"
+#include "image_model/geometry/patient_space.h"
 #include "image_model/geometry/vector3d.h"
 #include "image_model/study/study_item.h"
 #include "platform/rounding.h"
@@ -47,6 +48,12 @@ double PlaneDistance(const ThxPlane3D &a, const ThxPlane3D &b)
 {
     const TVector3D way = TVector3D(a.Origin) - TVector3D(b.Origin);
     return a.DirCos.Equival(b.DirCos) ? std::sqrt(Dot(way, way)) : std::numeric_limits<double>::infinity();
+}
+
+// Pictures say "superior" and "inferior" where files have the head and the feet.
+std::string DicomDirection(char letter)
+{
+    return {letter == 'S' ? 'H' : letter == 'I' ? 'F' : letter};
 }
 
 } // namespace
@@ -168,6 +175,9 @@ void ThxImageMPR::WritePlace(const ThxPlane3D &plane, int number)
     header.SliceThickness = FVolume->SliceThickness();
     header.ImagePosition = FVolume->ToPatientPoint(plane.Origin);
     header.ImageOrientation = FVolume->ToPatientDirection(plane.DirCos);
+    const TOrientationLetters letters = GetOrientationLetters(header.ImageOrientation, {});
+    const std::string rowTo = DicomDirection(letters.Right), columnTo = DicomDirection(letters.Bottom);
+    header.PatientOrientation = QString::fromStdString(rowTo + '\\' + columnTo);
     header.SliceLocation = plane.GetDistanceFromCenterSystemCoordinat() * scale;
     if (!DicomDataset())
         return;
@@ -177,6 +187,9 @@ void ThxImageMPR::WritePlace(const ThxPlane3D &plane, int number)
     attributes.AddVariant(0x0008, 0x0018, uid);
     SetNumbers(attributes, 0x0018, 0x0050, {header.SliceThickness});
     attributes.AddVariant(0x0020, 0x0013, number);
+    TDicomAttribute &orientation = attributes.Add(0x0020, 0x0020);
+    orientation.SetAsString(0, rowTo);
+    orientation.SetAsString(1, columnTo);
     SetNumbers(attributes, 0x0020, 0x0032, {position.X, position.Y, position.Z});
     SetNumbers(
         attributes, 0x0020, 0x0037,
