@@ -181,6 +181,16 @@ TEST_F(AnglesAndIndices, CobbsConstructionMovesByItsCentre)
     EXPECT_EQ(tool.Points(), (std::vector<TPointF>{{60, 70}, {100, 70}, {60, 130}, {100, 130}}));
 }
 
+TEST_F(AnglesAndIndices, AClickWithoutADragEndsNoLine)
+{
+    for (const TMadeTool &made : {MadeTools[0], MadeTools[1], MadeTools[3], MadeTools[5], MadeTools[6]}) {
+        TPointsTool &tool = DrawByClicks(made.ID, made.Points);
+        EXPECT_EQ(Last, made.End) << made.ID;
+        EXPECT_EQ(tool.Points(), made.Points);
+        EXPECT_EQ(PlainText(tool), made.Text);
+    }
+}
+
 TEST_F(AnglesAndIndices, ASecondClickAtOncePlacesNoHipPoint)
 {
     DrawByClicks(TAcetabularAngle::ID, {{100, 100}});

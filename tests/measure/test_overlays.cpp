@@ -166,6 +166,7 @@ TEST_F(Overlays, AnglesAreThoseInThePatient)
     EXPECT_EQ(Texts(), tall);
     Load(Save(*Image));
     EXPECT_EQ(Texts(), tall);
+    Load(Save(*Image)); // and calibrated before anybody has looked at it
     Image->SetScaleX(1);
     EXPECT_EQ(Texts(), square);
 }

@@ -16,6 +16,7 @@ public:
 
 protected:
     using ThxCustomMeasuringMultiLine::ThxCustomMeasuringMultiLine;
+    bool DrawsAngle() const override { return true; }
 
     std::vector<TToolLine> Lines(int pointCount, const TMeasuringScale &scale) const override;
     void UpdateLabelAfterChange(TToolChange change, int index, TPointF delta,
@@ -97,6 +98,7 @@ public:
     QStringList GetLabelText(int, const TMeasuringScale &) override { return {}; }
 
 protected:
+    bool DrawsAngle() const override { return true; }
     std::vector<TToolLine> Lines(int pointCount, const TMeasuringScale &scale) const override;
     void DrawPoints(const TToolCanvas &canvas, int pointCount) const override;
     void UpdateLabelAfterChange(TToolChange, int, TPointF, const TImageViewArea &) override {}
@@ -112,6 +114,7 @@ public:
     QStringList GetLabelText(int label, const TMeasuringScale &scale) override;
 
 protected:
+    bool DrawsAngle() const override { return true; }
     std::vector<TToolLine> Lines(int pointCount, const TMeasuringScale &scale) const override;
     void UpdateLabelAfterChange(TToolChange change, int index, TPointF delta,
                                 const TImageViewArea &area) override;

@@ -24,6 +24,16 @@ void ThxCustomMeasuringMultiLine::PlacePoint(const TMeasuringMouse &mouse, const
         FP[FMeasuringStage++] = CanvasToImage(mouse.Pos, area);
 }
 
+// Released where it was pressed. That ends no line: the next point follows the mouse.
+bool ThxCustomMeasuringMultiLine::IsClick(const TMeasuringMouse &mouse, const TImageViewArea &area) const
+{
+    constexpr float shortestLine = 3; // canvas pixels
+    return DrawsAngle() && !AllPlaced()
+           && DistancePointF(PointToPointF(mouse.Pos),
+                             ImageToCanvasPoint(FP[FMeasuringStage - 1], area, static_cast<float>(area.Zoom)))
+                  < shortestLine;
+}
+
 void ThxCustomMeasuringMultiLine::MouseDown(IhxMeasuringOwner &sender, const TMeasuringMouse &mouse,
                                             const TImageViewArea &area)
 {
@@ -46,7 +56,8 @@ void ThxCustomMeasuringMultiLine::MouseUp(IhxMeasuringOwner &sender, const TMeas
             FP[FMeasuringStage] = CanvasToImage(mouse.Pos, area);
         UpdateLabelAfterChange(tcDrawn, FMeasuringStage, {}, area);
     } else if (mouse.Button == Qt::LeftButton) {
-        PlacePoint(mouse, area);
+        if (!IsClick(mouse, area))
+            PlacePoint(mouse, area);
         if (!AllPlaced())
             FP[FMeasuringStage] = CanvasToImage(mouse.Pos, area);
         if (FMeasuringStage == FStageCalcLabel)

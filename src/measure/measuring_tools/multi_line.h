@@ -28,7 +28,8 @@ protected:
     std::optional<TPointF> LabelLinkPoint(int label) const override;
     void LabelDragged(int label, const TImageViewArea &area) override;
     virtual bool RightButtonEndsDrawing() const { return false; }
-    virtual void UpdateLabelLink() {} // after loading
+    virtual bool DrawsAngle() const { return false; } // of lines that need a length
+    virtual void UpdateLabelLink() {}                 // after loading
 
     ThxMeasuringCustomLabel &Label() { return FLabels.front(); }
     void PlaceLabelBeside(TPointF point, const TImageViewArea &area); // above, to the right
@@ -39,6 +40,7 @@ protected:
     int FLabelLinkPointIndex;
 
 private:
+    bool IsClick(const TMeasuringMouse &mouse, const TImageViewArea &area) const;
     void PlacePoint(const TMeasuringMouse &mouse, const TImageViewArea &area);
     bool AllPlaced() const { return FMeasuringStage >= static_cast<int>(FP.size()); }
 

@@ -361,7 +361,6 @@ std::shared_ptr<TkivImageOverlay> TkivIsmerUgol90::CloneImageOverlay() const
 
 void TkivIsmerUgol90::CalcValue()
 {
-    // Records have the foot that is right for square pixels.
     if (const double aspect = PixelAspect(Isobr()); aspect != FFootAspect) {
         const TOverlayFrame frame = FArms.front().Frame;
         SetEnd(0, Foot(Ends(frame)[1], frame), frame);

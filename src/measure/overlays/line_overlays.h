@@ -98,5 +98,5 @@ private:
     QPointF Foot(QPointF from, const TOverlayFrame &view); // of the perpendicular on the line
 
     TOverlayPoints FLine{{}, {{}, {}}};
-    double FFootAspect = 1; // of the pixels for which the foot is right
+    double FFootAspect = 0; // of the pixels for which the foot is right; 0: of a record, nobody knows
 };
