@@ -28,6 +28,8 @@ constexpr int MaxOpenFiles = 1 << 16;
 int &WithPlatformChosen(int &argc)
 {
     qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
+    for (const char *factors : {"QT_SCALE_FACTOR", "QT_SCREEN_SCALE_FACTORS"}) // they scale all the same
+        qunsetenv(factors);
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "xcb");
     return argc;

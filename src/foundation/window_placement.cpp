@@ -67,8 +67,8 @@ bool IsRectOnDesktop(const QRect &rect)
 TMonitorMetrics GetMonitorMetrics(const QWidget &control)
 {
     const QScreen &screen = NearestScreen(control.mapToGlobal(control.rect().center()));
-    const QSizeF pixels = screen.geometry().size() * screen.devicePixelRatio();
+    const QSize pixels = screen.geometry().size(); // as windows count them
     const QSizeF mm = screen.physicalSize();
-    const int width = RoundTo(pixels.width()), height = RoundTo(pixels.height());
-    return {width, height, SizeInMM(mm.width(), width), SizeInMM(mm.height(), height)};
+    return {pixels.width(), pixels.height(), SizeInMM(mm.width(), pixels.width()),
+            SizeInMM(mm.height(), pixels.height())};
 }
