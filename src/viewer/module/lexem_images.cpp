@@ -8,6 +8,7 @@
 #include <QFileInfo>
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace {
 
@@ -114,7 +115,9 @@ std::shared_ptr<TkivClientDataSet> TLexemImages::EditGroup(int studyOtdelID, int
         table.FieldByName("LEXEM_GROUP").SetValue(lexemGroup);
         table.FieldByName("NUMBERSORT").SetValue(0);
     };
-    table.BeforePost = [this, &table] {
+    table.BeforePost = [this, &table, lexemGroup] {
+        if (lexemGroup == lgWindows && table.FieldByName("INT1").AsInteger() <= 0)
+            throw std::runtime_error("Задайте ширину окна: целое число больше 0.");
         if (TField &id = table.FieldByName("ID"); id.IsNull())
             id.SetValue(GeneratePrimaryKeyValue(*FDatabase, IDGenerator));
     };
@@ -185,7 +188,8 @@ TWindowWCDataList TLexemImages::GetWindowWidthCenterDataList()
 {
     TWindowWCDataList list;
     for (const TRow &row : Rows(lgWindows))
-        list.push_back({row.Data.LexemText, row.Data.Int1.value_or(0), row.Data.Int2.value_or(0), 1, 0});
+        if (row.Data.Int1.value_or(0) > 0) // without a width all would be black or white
+            list.push_back({row.Data.LexemText, row.Data.Int1.value_or(0), row.Data.Int2.value_or(0), 1, 0});
     return list;
 }
 

@@ -129,6 +129,8 @@ TEST(LexemImages, SeveralGroupsAreEditedAtOnce)
     };
     EXPECT_EQ(windows->RecordCount(), 1);
     append(*windows, "мозг");
+    EXPECT_ANY_THROW(windows->Post()) << "without a width";
+    windows->FieldByName("INT1").SetValue(80);
     append(*markers, "R");
     EXPECT_EQ(lexems.GetWindowWidthCenterDataList().size(), 2U);
     windows->Post();
