@@ -240,6 +240,7 @@ TEST_F(Regions, AnEllipseIsAsDeepAsItIsNarrowUntilSomebodyKnowsBetter)
     Image.Rotate90(rtmRight);
     Image.SetScaleX(0);
     EXPECT_DOUBLE_EQ(ellipse->GlubinaMM(), 10);
+    EXPECT_FALSE(typed->HasOwnDepth());
 }
 
 TEST_F(Regions, RecordsComeBackAndDamagedOnesRaise)

@@ -453,6 +453,30 @@ TEST(RegionLibrary, KeepsOutlinesInTheHostsDatabase)
     EXPECT_FALSE(form.Oblastj());
 }
 
+// Its depth was that of another image's pixels, unless the user has typed it.
+TEST_F(MeasurementDialog, AnEllipseOfTheLibraryIsAsDeepAsItIsNarrowHere)
+{
+    const int department = Image()->Protocol()->ProtocolData().StudyOtdelID;
+    TIsobr coarse;
+    coarse.CreateIsobrBuffer(64, 64, 8);
+    coarse.SetScaleX(2);
+    coarse.SetScaleY(2);
+    for (const double typed : {0, 7}) {
+        const auto ellipse = std::make_shared<TOblastj>(1, TColor{255}, TOblastjAxis{{10, 20}, {50, 20}},
+                                                        TOblastjAxis{{30, 10}, {30, 30}}, typed);
+        coarse.AddNewOblastj(ellipse);
+        if (typed == 0)
+            ellipse->TakeOwnDepth();
+        TfrmOblIsobr form(DataModule.LexemIMG(), department, ellipse);
+        form.findChild<QComboBox *>()->setEditText("почка");
+        form.findChildren<QPushButton *>().front()->click();
+        WhenAsked([](QWidget &library) { library.findChildren<QPushButton *>().front()->click(); });
+        Press("sbtLoadObl");
+        const TOblastj &placed = Region(Image()->OblastjList().Count() - 1);
+        EXPECT_NEAR(placed.GlubinaMM(), typed == 0 ? 20 * Image()->ScaleX() : typed, 1e-9);
+    }
+}
+
 TEST(KinoSum, IsExactOrRefused)
 {
     const auto film = [](int bits, const std::vector<int> &values) {

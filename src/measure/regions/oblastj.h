@@ -69,7 +69,8 @@ public:
     double VolumeSM() const; // of ellipses
     double GlubinaMM() const { return FGlubinaMM; }
     void SetGlubinaMM(double value) { Change(FGlubinaMM, value); }
-    // An ellipse that nobody gave a depth is as deep as its shorter axis is long.
+    // An ellipse that nobody gave a depth is as deep as its shorter axis is long; without an image it
+    // has none yet.
     bool HasOwnDepth() const;
     void TakeOwnDepth() { FGlubinaMM = 2 * EllipseAxesMM().B; }
 

@@ -112,6 +112,8 @@ TOblastj::TAxes TOblastj::EllipseAxesMM() const
 
 bool TOblastj::HasOwnDepth() const
 {
+    if (!FIsobr)
+        return FTypeOblastj == toEllipse && FGlubinaMM == 0;
     const double own = 2 * EllipseAxesMM().B;
     return own > 0 && std::abs(FGlubinaMM - own) <= 1e-6 * own;
 }

@@ -14,6 +14,9 @@
 #include <QPainter>
 #include <QPushButton>
 
+// Beside the outline of an ellipse whose depth nobody has typed.
+static constexpr int OwnDepth = 1;
+
 class TfrmOblIsobr::TPreview : public QWidget {
 public:
     explicit TPreview(const TfrmOblIsobr &form) : FForm(form)
@@ -100,6 +103,8 @@ void TfrmOblIsobr::NameChanged()
                             static_cast<std::size_t>(record->BlobData.size())});
         const auto region = std::make_shared<TOblastj>();
         region->LoadFromStream(stream);
+        if (record->Int1 == OwnDepth)
+            region->SetGlubinaMM(0); // the next image has another spacing
         FOblastj = region;
     } catch (const std::exception &error) {
         ShowMessageDlg("Ошибка чтения области из справочника.\r\n" + QString::fromUtf8(error.what()), mtError,
@@ -116,6 +121,8 @@ void TfrmOblIsobr::Save()
     FOblastj->SaveToStream(stream);
     TLexImgData record;
     record.LexemText = name;
+    if (FOblastj->HasOwnDepth())
+        record.Int1 = OwnDepth;
     record.BlobData = QByteArray(reinterpret_cast<const char *>(stream.Bytes().data()), stream.Size());
     FLexems.SaveLexemImg(FStudyOtdelID, lgRegions, record);
     accept();
