@@ -24,22 +24,6 @@
 
 namespace {
 
-class TImages : public IAnalisImages {
-public:
-    IIsobr GetActiveIsobr() override { return Images.front(); }
-    std::unique_ptr<TIsobrItemList> GetListActiveImages() override
-    {
-        auto list = std::make_unique<TIsobrItemList>();
-        for (const IIsobr &image : Images)
-            list->Add(image);
-        return list;
-    }
-    void RepaintImage(const IIsobr &, bool) override { ++Repaints; }
-
-    std::vector<IIsobr> Images;
-    int Repaints = 0;
-};
-
 IIsobr MakeRamp(int width, int height)
 {
     static const IProtocolItem study = MakeStudy();
@@ -84,9 +68,8 @@ TEST(Fragment, FrameIsDraggedWithinThePicture)
 
 TEST(Fragment, CutsEveryImageThatIsLargeEnough)
 {
-    TImages images;
-    images.Images = {MakeRamp(1500, 60), MakeRamp(1200, 60), MakeRamp(300, 60)};
-    TFragmentDlg dialog(nullptr, images);
+    const std::vector<IIsobr> images = {MakeRamp(1500, 60), MakeRamp(1200, 60), MakeRamp(300, 60)};
+    TFragmentDlg dialog(nullptr, images, images[0]);
     SetField(dialog, "edtLeft", 0);
     SetField(dialog, "edtWidth", 1001);
     SetField(dialog, "edtLeft", 333);
@@ -95,24 +78,21 @@ TEST(Fragment, CutsEveryImageThatIsLargeEnough)
     SetField(dialog, "edtHeight", 20);
     dialog.findChild<QToolButton *>("sbtApplyAll")->click();
     const auto sizeAndCorner = [&](int i) {
-        const TImgRef pixels(*images.Images[i]);
-        return std::array{images.Images[i]->Width(), images.Images[i]->Height(),
-                          images.Images[i]->GetPixels(0, 0)};
+        const TImgRef pixels(*images[i]);
+        return std::array{images[i]->Width(), images[i]->Height(), images[i]->GetPixels(0, 0)};
     };
     EXPECT_EQ(sizeAndCorner(0), (std::array{1001, 20, 333 + 700}));
     EXPECT_EQ(sizeAndCorner(1), (std::array{1001, 20, 199 + 700})) << "moved inside";
     EXPECT_EQ(sizeAndCorner(2), (std::array{300, 60, 0})) << "too small to be cut";
-    EXPECT_EQ(images.Repaints, 2);
 }
 
 TEST(Fragment, AReportWithoutAPictureIsNotCut)
 {
-    TImages images;
-    images.Images = {std::make_shared<TIsobr>()};
-    TFragmentDlg dialog(nullptr, images);
+    const auto report = std::make_shared<TIsobr>();
+    TFragmentDlg dialog(nullptr, {report}, report);
     for (const char *name : {"sbtApply", "sbtApplyAll", "sbtIsch", "sbtLeft", "sbtRight"})
         dialog.findChild<QToolButton *>(name)->click();
-    EXPECT_EQ(images.Repaints, 0);
+    EXPECT_FALSE(report->Modified());
 }
 
 TEST_F(AnalysisTools, MergesTwoImagesIntoANewSeries)

@@ -378,6 +378,7 @@ TEST_F(KinoForm, MeasurementsAreThoseOfTheFrameShown)
     Film->AddNewOblastj(region);
     Frame().Actions()[actIsmerOLD].setChecked(true);
     const auto shows = [this](int sum) {
+        QCoreApplication::processEvents();
         return std::ranges::any_of(Frame().findChildren<QLabel *>(), [=](const QLabel *label) {
             return label->text() == QString::number(sum);
         });
@@ -405,6 +406,39 @@ TEST_F(KinoForm, MeasurementsAreThoseOfTheFrameShown)
         stored->MoveImageFrameFromKino(frame);
         EXPECT_EQ(stored->OblastjList().Items(0)->PlotnostjSum(), 10 * frame * 100);
     }
+}
+
+TEST_F(KinoForm, WhatIsDrawnOnTheFilmBelongsToIt)
+{
+    for (const IIsobr &image : Frame().Images().Images())
+        if (image->CT_Modality())
+            Panel().SetVisibleSerii(Frame().Images(), image->SeriesID());
+    const IIsobr slice = View().IsobrView();
+    ASSERT_NE(slice, Film);
+    Frame().Actions()[actIsmerOLD].setChecked(true);
+    const auto draw = [this](TImageView &view, const char *tool) {
+        Frame().findChild<QToolButton *>(tool)->click();
+        const QPoint middle = view.rect().center();
+        SendMouse(view, QEvent::MouseButtonPress, middle);
+        for (const QPoint step : {QPoint(0, 20), QPoint(20, 20), QPoint(20, 0)})
+            SendMouse(view, QEvent::MouseMove, middle + step);
+        SendMouse(view, QEvent::MouseButtonRelease, middle + QPoint(20, 1));
+        Frame().findChild<QToolButton *>(tool)->click();
+    };
+    const auto counts = [](TIsobr &image) {
+        return std::pair(image.IsmerLineList().Count(), image.OblastjList().Count());
+    };
+    draw(KinoView(), "sbtIsmerLine");
+    draw(KinoView(), "sbtOblProisv");
+    ASSERT_EQ(counts(*Film), std::pair(1, 1));
+    EXPECT_EQ(counts(*slice), std::pair(0, 0));
+    const QString points = QString::number(Film->OblastjList().Items(0)->CountPointImage());
+    EXPECT_TRUE(std::ranges::any_of(Frame().findChildren<QLabel *>(),
+                                    [&](const QLabel *label) { return label->text() == points; }));
+
+    draw(View(), "sbtIsmerLine");
+    EXPECT_EQ(counts(*Film), std::pair(1, 1));
+    EXPECT_EQ(counts(*slice), std::pair(1, 0));
 }
 
 TEST_F(KinoForm, ASumIsSeenThroughAWindowOfItsOwn)

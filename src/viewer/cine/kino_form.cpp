@@ -238,7 +238,6 @@ void TfrmKino::ShowFrame()
         FPanelIsobr->ImageView(0)->RepaintImage();
     else
         OverlayChanged(FIsobrKino); // the viewer shows the same pixels
-    FKinoOwner.FrameShown();
 }
 
 void TfrmKino::ShowTime()

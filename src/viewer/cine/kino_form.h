@@ -51,6 +51,7 @@ public:
     bool PatientIDPrintered() override { return FViewer.PatientIDPrintered(); }
     bool GetSinchroScroll() override { return false; }
     void ShowPixelValue(int, int, TImageView *) override {}
+    void PictureChanged(TImageView &) override { FKinoOwner.FrameShown(); }
     bool GetSliceLineVisible() override { return false; }
     void ImageDblClick(TImageView *) override {}
     int GetMeasuringToolID(TImageView *view, const QMouseEvent &event) override

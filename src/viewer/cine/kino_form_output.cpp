@@ -23,6 +23,7 @@ void TfrmKino::WithPlainFilm(const std::function<void()> &use)
     const auto restore = qScopeGuard([this, &look] {
         look.PutBack(*FIsobrKino);
         FSubtraction.MoveToFrame(*FIsobrKino, FTimerThread->GetNumberFrame());
+        FPanelIsobr->ImageView(0)->RepaintImage();
     });
     if (FSubtraction.On())
         FSubtraction.PlainLook().PutBack(*FIsobrKino);

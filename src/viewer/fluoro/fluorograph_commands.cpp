@@ -35,7 +35,7 @@ void TfrmAnalisImageFlu::Filter()
         FilterIsobr(*image, sharpenDetails);
         image->SavePixelsToTempStream();
         image->SetModified(true);
-        RepaintImage(image);
+        ImagesPanelList().RepaintImage(image);
     }
 }
 

@@ -150,8 +150,8 @@ void TfrmAnalisImageFlu::ImageChanged(TPanelImage *panel, std::uint8_t flags)
     if (!(flags & icfImage))
         return;
     ShowGammaCorr();
-    if (FIsmerDialog && FIsmerDialog->IsmerForm())
-        FIsmerDialog->IsmerForm()->ChangeActiveIsobr(image);
+    if (FIsmerDialog)
+        FIsmerDialog->ShowChanges();
     const IProtocolItem study = image ? image->Protocol() : nullptr;
     if (!EnableChange || !study)
         return;
@@ -209,6 +209,8 @@ void TfrmAnalisImageFlu::ShowPixelValue(int x, int y, TImageView *view)
 
 void TfrmAnalisImageFlu::PictureChanged(TImageView &view)
 {
+    if (FIsmerDialog)
+        FIsmerDialog->ShowChanges();
     if (&view != FPixelView)
         return;
     FStatusLine->ClearPixel();

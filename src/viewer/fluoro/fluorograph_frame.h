@@ -57,7 +57,6 @@ public:
     void MeasuringToolCreated(ThxCustomMeasuringTool *) override {}
 
     std::unique_ptr<TIsobrItemList> GetListActiveImages() override { return Panel().GetListActiveImages(); }
-    void RepaintImage(const IIsobr &image) override { Panel().RepaintAllPanelWithImage(image); }
     void RestorePrimaryImage() override { Panel().RestorePrimaryImages(); }
     void FilterFormClosed() override {} // its own button filters at once
 

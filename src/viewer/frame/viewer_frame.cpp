@@ -132,7 +132,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
                                                         FActions.MouseTools(), dataModule);
     FIsmerDialog->OnNewImage = [this](const IIsobr &image) { AddNewImage(image, NowDateTime()); };
     FKino = std::make_unique<TKinoAction>(*this, dataModule);
-    FAnalysisActions = std::make_unique<TAnalysisActions>(*this, FActions, *FIsmerDialog);
+    FAnalysisActions = std::make_unique<TAnalysisActions>(*this, FActions);
     FArrivals.OnArrive = [this](const IIsobr &image) { ImageLoaded(image); };
     FArrivals.OnBatch = [this](int count) {
         FStatusLine->ImageProgress->setValue(FStatusLine->ImageProgress->value() + count);
@@ -350,8 +350,8 @@ void TframeAnalisIsobr::ImageChanged(TPanelImage *panel, std::uint8_t flags)
 
 void TframeAnalisIsobr::PixelsChanged()
 {
-    if (TfrmIsmerDLG *const dialog = IsmerForm())
-        dialog->ChangeActiveIsobr(FIsmerDialog->GetActiveIsobr());
+    if (FIsmerDialog)
+        FIsmerDialog->ShowChanges();
 }
 
 QMenu *TframeAnalisIsobr::GetSelectPopupMenu(TPanelImage *panel)
@@ -367,9 +367,11 @@ void TframeAnalisIsobr::ImageDblClick(TImageView *view)
         FPanelIsobr->MouseDblClick(*view);
 }
 
-// The mouse rests, but over another pixel.
+// Whatever changes an image ends in a repaint, and that tells who shows its values. The mouse rests,
+// but over another pixel.
 void TframeAnalisIsobr::PictureChanged(TImageView &view)
 {
+    PixelsChanged();
     const bool isShown = FPixelView && FPixelView->isVisible(); // a view mode may have replaced it
     if (isShown && &view != FPixelView)
         return;
@@ -378,7 +380,7 @@ void TframeAnalisIsobr::PictureChanged(TImageView &view)
         ShowPixelValue(FPixelPos.x(), FPixelPos.y(), FPixelView);
 }
 
-void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &left,
+void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *panel, TMouseButtonEventMode &left,
                                           TMouseButtonEventMode &right, TViewMouseEvent &event)
 {
     if (FActions[actJarkContrastChange].isChecked())
@@ -386,8 +388,10 @@ void TframeAnalisIsobr::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &
     else if (FActions[actZoom].isChecked())
         left = bmZoom;
     right = bmMoveImage;
-    if (TfrmIsmerDLG *const dialog = IsmerForm())
+    if (TfrmIsmerDLG *const dialog = IsmerForm()) {
+        FIsmerDialog->PanelPressed(*panel);
         dialog->GetMouseDownEvent(left, right, event);
+    }
     if (left == bmIsmer)
         ppmSetup->ShowMeasurements();
 }

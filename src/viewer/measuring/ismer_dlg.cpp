@@ -192,7 +192,7 @@ void TfrmIsmerDLG::CreateColorMenus()
             if (!region)
                 return;
             region->SetColor(color.Color);
-            FAnalisIsobrForm.RepaintImage(FAnalisIsobrForm.GetActiveIsobr(), false);
+            ImagesPanelList().RepaintImage(FAnalisIsobrForm.GetActiveIsobr());
             FRegionValues->ShowCurrentOblastj();
         });
     }

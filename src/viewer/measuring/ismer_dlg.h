@@ -82,7 +82,7 @@ private:
     {
         for (const IIsobr &image : images) {
             change(*image);
-            FAnalisIsobrForm.RepaintImage(image, false);
+            ImagesPanelList().RepaintImage(image);
         }
     }
     void AppendNewOblastj(const std::shared_ptr<TOblastj> &region)

@@ -185,7 +185,6 @@ void TfrmIsmerDLG::LoadEtalon()
 {
     ShowEtalonMenu(*sbtLoadEtalon, [this](const TLexImgData &etalon) {
         ChangeImages(TargetImages(), [&](TIsobr &image) { ApplyEtalon(image, etalon); });
-        FRegionValues->ShowCurrentOblastj();
     });
 }
 
@@ -218,8 +217,7 @@ void TfrmIsmerDLG::SumFrames()
                 QStringLiteral("Неверный диапазон кадров \"%1\".").arg(range).toStdString());
         SumKinoFrames(*image, from - 1, to - 1);
     }
-    FAnalisIsobrForm.RepaintImage(image, false);
-    ChangeActiveIsobr(image);
+    ImagesPanelList().RepaintImage(image);
 }
 
 void TfrmIsmerDLG::AnalyseCurves()
@@ -256,6 +254,5 @@ void TfrmIsmerDLG::StepFrame(int step)
     if (frame < first || frame >= first + image->KinoFrameCount())
         return;
     image->MoveImageFrameFromKino(frame);
-    FAnalisIsobrForm.RepaintImage(image, false);
-    ChangeActiveIsobr(image);
+    ImagesPanelList().RepaintImage(image);
 }

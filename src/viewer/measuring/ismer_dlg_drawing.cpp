@@ -129,8 +129,6 @@ void TfrmIsmerDLG::EllipseDrawn(const TDrawnPoints &drawn)
     const auto ellipse = std::make_shared<TOblastj>(drawn.StoredZoom(), CurrentColor(),
                                                     TOblastjAxis{drawn.Stored(0), drawn.Stored(1)},
                                                     TOblastjAxis{drawn.Stored(2), drawn.Stored(3)}, 0);
-    ellipse->AssignIsobr(drawn.Item->Isobr.get());
-    ellipse->TakeOwnDepth();
     AppendNewOblastj(ellipse);
 }
 
@@ -140,7 +138,7 @@ void TfrmIsmerDLG::RegionMoved(const TDrawnPoints &drawn)
     const QPointF offset = (drawn.Points.back() - drawn.Points.front()) * region->Uvelith();
     region->MoveObl(RoundTo(offset.x()), RoundTo(offset.y()));
     FRegionValues->ShowCurrentOblastj();
-    FAnalisIsobrForm.RepaintImage(drawn.Item->Isobr, false);
+    ImagesPanelList().RepaintImage(drawn.Item->Isobr);
 }
 
 // The images are those of now: the user can turn to others before the text is typed.

@@ -4,19 +4,13 @@
 
 class TOblastj;
 
-// A viewer, as the tool windows that work on its images see it.
-class IAnalisImages {
+// A viewer, as the measurement dialog sees it. The active image is in the panel where the user works.
+class IIsmerDLGOwner {
 public:
-    virtual ~IAnalisImages() = default;
+    virtual ~IIsmerDLGOwner() = default;
     virtual IIsobr GetActiveIsobr() = 0; // may be null
     // The selected images of the active panel, or the active one.
     virtual std::unique_ptr<TIsobrItemList> GetListActiveImages() = 0;
-    virtual void RepaintImage(const IIsobr &image, bool imageSizeChange) = 0;
-};
-
-// What the measurement dialog needs besides.
-class IIsmerDLGOwner : public IAnalisImages {
-public:
     virtual void IsmerFormClosed() = 0;
     // Null where there is nothing to measure: in an empty view, on a document.
     virtual IIsobrPanelItem GetViewPanelItem(const TImageView &view) = 0;

@@ -108,6 +108,12 @@ void TImagesPanelList::UpdateImageView(TPanelImage *sender, const IIsobr &image)
             panel->ImageProportionsUpdated(sender, image);
 }
 
+void TImagesPanelList::RepaintImage(const IIsobr &image) const
+{
+    for (TPanelImage *panel : FPanels)
+        panel->RepaintAllPanelWithImage(image);
+}
+
 TImagesPanelList &ImagesPanelList()
 {
     static TImagesPanelList list;

@@ -47,12 +47,13 @@ private:
     std::vector<IIsobrPanelItem> FList;
 };
 
-// Every image panel of every window, so that all follow when an image changes its proportions.
+// Every image panel of every window, so that all follow when an image changes.
 class TImagesPanelList {
 public:
     void RegisterPanel(TPanelImage *panel);
     void UnRegisterPanel(TPanelImage *panel);
-    void UpdateImageView(TPanelImage *sender, const IIsobr &image);
+    void UpdateImageView(TPanelImage *sender, const IIsobr &image); // has other proportions now
+    void RepaintImage(const IIsobr &image) const;
 
 private:
     std::vector<TPanelImage *> FPanels;

@@ -9,9 +9,8 @@
 #include "viewer/tools/gamma_test.h"
 #include "viewer/tools/image_merging_dlg.h"
 
-TAnalysisActions::TAnalysisActions(TframeAnalisIsobr &frame, const TViewerActions &actions,
-                                   IAnalisImages &images)
-    : FFrame(frame), FActions(actions), FImages(images)
+TAnalysisActions::TAnalysisActions(TframeAnalisIsobr &frame, const TViewerActions &actions)
+    : FFrame(frame), FActions(actions)
 {
     ConnectHandler(&actions[actSetImageFragment], &QAction::triggered, this,
                    &TAnalysisActions::SetImageFragment);
@@ -29,15 +28,21 @@ TAnalysisActions::~TAnalysisActions()
     delete FfrmCalcCalcinatSetup;
 }
 
+IIsobr TAnalysisActions::ActiveImage() const
+{
+    const TImageView *const view = FFrame.ImagesPanel().ActiveImage();
+    return view ? view->IsobrView() : nullptr;
+}
+
 void TAnalysisActions::SetImageFragment()
 {
-    if (FImages.GetActiveIsobr())
-        TFragmentDlg(&FFrame, FImages).exec();
+    if (const IIsobr image = ActiveImage())
+        TFragmentDlg(&FFrame, FFrame.ImagesPanel().GetListActiveImages()->Images(), image).exec();
 }
 
 void TAnalysisActions::MergeImages()
 {
-    std::vector<IIsobr> images = FImages.GetListActiveImages()->Images();
+    std::vector<IIsobr> images = FFrame.ImagesPanel().GetListActiveImages()->Images();
     std::erase_if(images, [](const IIsobr &image) {
         const TDicomImageDataType type = image->DicomImageDataType();
         return type != ditImage && type != ditStructuredReportWithImage;
@@ -86,7 +91,7 @@ void TAnalysisActions::SelectAreaHighDensity(bool on)
 
 void TAnalysisActions::TestGamma()
 {
-    const IIsobr image = FImages.GetActiveIsobr();
+    const IIsobr image = ActiveImage();
     if (!image || image->Empty())
         return;
     if (image->BitCount() != 8 && !image->IsGrey16()) {

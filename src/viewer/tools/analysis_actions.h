@@ -1,7 +1,7 @@
 #pragma once
 
+#include "image_model/image/isobr.h"
 #include "viewer/frame/actions/actions.h"
-#include "viewer/measuring/ismer_dlg_owner.h"
 
 #include <QPointer>
 
@@ -11,19 +11,18 @@ class TfrmCalcCalcinatSetup;
 // Opens the tools that work on the selected images.
 class TAnalysisActions : public QObject {
 public:
-    // The images are the viewer's own, as its tools see them.
-    TAnalysisActions(TframeAnalisIsobr &frame, const TViewerActions &actions, IAnalisImages &images);
+    TAnalysisActions(TframeAnalisIsobr &frame, const TViewerActions &actions);
     ~TAnalysisActions() override;
 
     void TestGamma();
 
 private:
+    IIsobr ActiveImage() const;
     void SetImageFragment();
     void MergeImages();
     void SelectAreaHighDensity(bool on);
 
     TframeAnalisIsobr &FFrame;
     const TViewerActions &FActions;
-    IAnalisImages &FImages;
     QPointer<TfrmCalcCalcinatSetup> FfrmCalcCalcinatSetup;
 };

@@ -5,6 +5,7 @@
 #include "foundation/theme.h"
 #include "foundation/wait_cursor.h"
 #include "platform/rounding.h"
+#include "viewer/panels/panel_items.h"
 #include "viewer/tools/fragment_frame.h"
 
 #include <QGroupBox>
@@ -99,13 +100,11 @@ private:
     TRect FStart;
 };
 
-TFragmentDlg::TFragmentDlg(QWidget *parent, IAnalisImages &form)
+TFragmentDlg::TFragmentDlg(QWidget *parent, std::vector<IIsobr> images, const IIsobr &active)
     : QDialog(parent),
-      FAnalisImageForm(form),
-      FImageList([&form] {
-          std::vector<IIsobr> images = form.GetListActiveImages()->Images();
+      FImageList([&images] {
           std::erase_if(images, [](const IIsobr &image) { return image->Empty(); });
-          return images;
+          return std::move(images);
       }()),
       pbxIsobr(new TPicture(*this))
 {
@@ -124,8 +123,8 @@ TFragmentDlg::TFragmentDlg(QWidget *parent, IAnalisImages &form)
     layout->addLayout(column);
     layout->setSizeConstraint(QLayout::SetFixedSize);
 
-    const auto active = std::ranges::find(FImageList, form.GetActiveIsobr());
-    ShowImage(active == FImageList.end() ? 0 : static_cast<int>(active - FImageList.begin()));
+    const auto first = std::ranges::find(FImageList, active);
+    ShowImage(first == FImageList.end() ? 0 : static_cast<int>(first - FImageList.begin()));
 }
 
 TFragmentDlg::~TFragmentDlg() = default;
@@ -250,7 +249,7 @@ void TFragmentDlg::Cut(const IIsobr &image)
     if (!fragment || image->IsKino())
         return;
     image->ConvertToFragment(*fragment);
-    FAnalisImageForm.RepaintImage(image, true);
+    ImagesPanelList().UpdateImageView(nullptr, image);
 }
 
 void TFragmentDlg::ApplyToShown()
@@ -276,7 +275,7 @@ void TFragmentDlg::Restore()
     const IIsobr &image = FImageList[FNumberImage];
     image->RestorePrimaryImageData();
     ShowImage(FNumberImage);
-    FAnalisImageForm.RepaintImage(image, true);
+    ImagesPanelList().UpdateImageView(nullptr, image);
 }
 
 void TFragmentDlg::wheelEvent(QWheelEvent *event)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "viewer/measuring/ismer_dlg_owner.h"
+#include "image_model/image/isobr.h"
 
 #include <QDialog>
 
@@ -11,10 +11,10 @@ class TEditInteger;
 // and nothing when it is larger.
 std::optional<TRect> FitFragment(const TRect &fragment, int width, int height);
 
-// Cuts the selected images down to a rectangle, which the process remembers for the next time.
+// Cuts images down to a rectangle, which the process remembers for the next time.
 class TFragmentDlg : public QDialog {
 public:
-    TFragmentDlg(QWidget *parent, IAnalisImages &form);
+    TFragmentDlg(QWidget *parent, std::vector<IIsobr> images, const IIsobr &active);
     ~TFragmentDlg() override;
 
 protected:
@@ -34,7 +34,6 @@ private:
     void ApplyToAll();
     void Restore();
 
-    IAnalisImages &FAnalisImageForm;
     const std::vector<IIsobr> FImageList;
     int FNumberImage = -1;
     TRect FFragment; // in pixels of the image

@@ -9,6 +9,7 @@
 #include "image_model/processing/image_filters.h"
 #include "platform/errors.h"
 #include "platform/files/temp_folder.h"
+#include "viewer/panels/panel_items.h"
 
 #include <QFile>
 #include <QGridLayout>
@@ -142,7 +143,7 @@ void TfrmFiltr::FilterImage(const IIsobr &image, int filterType)
 
 void TfrmFiltr::PixelsChanged(const IIsobr &image)
 {
-    FOwner.RepaintImage(image);
+    ImagesPanelList().RepaintImage(image);
     image->SavePixelsToTempStream();
     image->SetModified(true);
 }

@@ -11,7 +11,6 @@ public:
     virtual ~IFilterDLGOwner() = default;
     // The selected images of the active panel, or the active one.
     virtual std::unique_ptr<TIsobrItemList> GetListActiveImages() = 0;
-    virtual void RepaintImage(const IIsobr &image) = 0;
     virtual void RestorePrimaryImage() = 0; // of the active images
     virtual void FilterFormClosed() = 0;
 };

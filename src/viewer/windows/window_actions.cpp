@@ -64,12 +64,6 @@ std::unique_ptr<TIsobrItemList> TWindowActions::GetListActiveImages()
     return FPanels.GetListActiveImages();
 }
 
-void TWindowActions::RepaintImage(const IIsobr &image)
-{
-    for (TPanelImage *panel : FPanels.ImagePanels())
-        panel->RepaintAllPanelWithImage(image);
-}
-
 void TWindowActions::SetMarker()
 {
     const TImageView *const view = FPanels.ActiveImage();
@@ -83,6 +77,6 @@ void TWindowActions::SetMarker()
         return;
     for (const IIsobrPanelItem &item : items) {
         item->Isobr->SetMarker(marker.trimmed().left(MaxMarkerLength));
-        RepaintImage(item->Isobr);
+        ImagesPanelList().RepaintImage(item->Isobr);
     }
 }

@@ -14,7 +14,6 @@ public:
     ~TWindowActions() override { delete FiltrForm; }
 
     std::unique_ptr<TIsobrItemList> GetListActiveImages() override;
-    void RepaintImage(const IIsobr &image) override;
     void RestorePrimaryImage() override { FActions[actPrimaryImage].trigger(); }
     void FilterFormClosed() override;
 

@@ -70,12 +70,26 @@ QPoint TIsmerDialogAction::FreePlace(QPoint pos, QSize size) const
 void TIsmerDialogAction::IsmerFormClosed()
 {
     FIsmerForm = nullptr;
+    FOtherPanel = nullptr;
     FOpen.setChecked(false);
+}
+
+void TIsmerDialogAction::PanelPressed(TPanelImage &panel)
+{
+    FOtherPanel = panel.PanelImageOwner() == &FPanels ? nullptr : &panel;
+    ShowChanges();
+}
+
+void TIsmerDialogAction::ShowChanges()
+{
+    if (FIsmerForm)
+        FIsmerForm->ChangeActiveIsobr(GetActiveIsobr());
 }
 
 IIsobr TIsmerDialogAction::GetActiveIsobr()
 {
-    const TImageView *view = FPanels.ActiveImage();
+    const TPanelImage *const panel = GetActivePanelImage();
+    const TImageView *const view = panel ? panel->ActiveImage() : nullptr;
     return view ? view->IsobrView() : nullptr;
 }
 
@@ -83,12 +97,6 @@ std::unique_ptr<TIsobrItemList> TIsmerDialogAction::GetListActiveImages()
 {
     TPanelImage *const panel = GetActivePanelImage();
     return panel ? panel->GetListActiveImages() : std::make_unique<TIsobrItemList>();
-}
-
-void TIsmerDialogAction::RepaintImage(const IIsobr &image, bool imageSizeChange)
-{
-    for (TPanelImage *panel : FPanels.ImagePanels())
-        panel->RepaintImage(image, imageSizeChange);
 }
 
 IIsobrPanelItem TIsmerDialogAction::GetViewPanelItem(const TImageView &view)
@@ -122,5 +130,7 @@ void TIsmerDialogAction::AddImageToStudy(const IIsobr &image)
 
 TPanelImage *TIsmerDialogAction::GetActivePanelImage()
 {
-    return FPanels.ActivePanel();
+    const bool isOther = FOtherPanel && FOtherPanel->isVisible() && FOtherPanel->ActiveImage()
+                         && FOtherPanel->ActiveImage()->IsobrView();
+    return isOther ? FOtherPanel.data() : FPanels.ActivePanel();
 }

@@ -15,11 +15,14 @@ public:
 
     TfrmIsmerDLG *IsmerForm() const { return FIsmerForm; } // null: it is not open
     std::function<void(const IIsobr &)> OnNewImage;        // without it the window takes none
-    bool OpensBeside = false;                              // the frame, not over it
+    // The mouse is pressed in a panel of the viewer, or of another window that shows its images.
+    void PanelPressed(TPanelImage &panel);
+    void ShowChanges(); // of the active image, or another one
+
+    bool OpensBeside = false; // the frame, not over it
 
     IIsobr GetActiveIsobr() override;
     std::unique_ptr<TIsobrItemList> GetListActiveImages() override;
-    void RepaintImage(const IIsobr &image, bool imageSizeChange) override;
     void IsmerFormClosed() override;
     IIsobrPanelItem GetViewPanelItem(const TImageView &view) override;
     std::vector<std::shared_ptr<TOblastj>> GetOblastjListAllImages() override;
@@ -37,4 +40,5 @@ private:
     QActionGroup &FMouseTools;
     const TdtmAnalisIMG &FDataModule;
     TfrmIsmerDLG *FIsmerForm = nullptr;
+    QPointer<TPanelImage> FOtherPanel; // where the user works, if that is none of the viewer's
 };

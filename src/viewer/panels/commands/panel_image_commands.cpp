@@ -117,6 +117,7 @@ void TPanelImage::SetGammaCorr(int mode)
 {
     ApplyToActiveItems([mode](TIsobrListPanelItem &item, TPanelImage &) {
         item.Isobr->SetGammaCorrData(mode, item.IsobrPanelData.WindowWidth, item.IsobrPanelData.WindowCenter);
+        ImagesPanelList().RepaintImage(item.Isobr); // the curve is the image's own
     });
 }
 
