@@ -1,10 +1,7 @@
 #include "desktop/x_server.h"
-
-#include <QApplication>
+#include "foundation/application.h"
 
 #include <gtest/gtest.h>
-
-#include <clocale>
 
 // These tests see what offscreen windows lack: true focus, activation and stacking.
 int main(int argc, char **argv)
@@ -13,7 +10,7 @@ int main(int argc, char **argv)
     if (testing::GTEST_FLAG(list_tests)) // the build asks for their names
         return RUN_ALL_TESTS();
     const TXServer server;
-    QApplication application(argc, argv);
-    std::setlocale(LC_NUMERIC, "C");
+    qputenv("QT_SCREEN_SCALE_FACTORS", "2"); // as on a desktop with fine pixels
+    const TApplication application(argc, argv);
     return RUN_ALL_TESTS();
 }

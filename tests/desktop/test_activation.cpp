@@ -23,3 +23,9 @@ TEST_F(Activation, KeysReachTheWindowThatWasActivatedLast)
     ASSERT_TRUE(QTest::qWaitForWindowActive(Window));
     EXPECT_TRUE(Window->isAncestorOf(QApplication::focusWidget()));
 }
+
+TEST_F(Activation, APixelOfAWindowIsOneOfTheScreen)
+{
+    Open(3);
+    EXPECT_EQ(Window->devicePixelRatio(), 1);
+}
