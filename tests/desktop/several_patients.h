@@ -18,6 +18,9 @@ protected:
         const QString rows =
             QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
                     "insert into ARM_CONFIG values ('Модуль диагностики', 'ImageDatabaseProp', '%2');"
+                    "insert into KART (NUMBERKART, FAM, IM, OTCH) values (5, 'Иванова', 'Анна', '');"
+                    "insert into KART (NUMBERKART, FAM, IM, OTCH) values (6, 'Сидоров', 'Пётр', '');"
+                    "insert into KART (NUMBERKART, FAM, IM, OTCH) values (7, 'Орлова', 'Вера', '');"
                     "insert into PROTOCOL (NUMBERKART, NUMBERISSL) values (5, 7);"
                     "insert into PROTOCOL (NUMBERKART, NUMBERISSL) values (6, 7);"
                     "insert into PROTOCOL (NUMBERKART, NUMBERISSL) values (7, 7);")
@@ -32,15 +35,10 @@ protected:
         EXPECT_TRUE(QTest::qWaitForWindowActive(Window));
         EXPECT_TRUE(QTest::qWaitFor([this] { return !Frame().IsLoading(); }, 60000));
         for (int i = 0; i < 3; ++i) {
-            TProtocolDataImageLoad data;
-            data.NumberKartImg = 5 + i;
-            data.NumberIsslImg = 7;
-            const IProtocolItem study =
-                Frame().Images().FindAddProtocol(protocols[static_cast<std::size_t>(i)], data, i + 1);
-            study->ProtocolData().PatientName = Patients[i];
+            const IProtocolItem study = Frame().Images().GetProtocolItem(i);
             for (int number = 1; number <= 5; ++number) {
-                const IIsobr image = TMadeImage{
-                    .NumberIsobr = number, .Value = [i](int x, int y) { return 300 * i + x + y; }}(study);
+                const auto value = [i](int x, int y) { return PatientsValues * i + x + y; };
+                const IIsobr image = TMadeImage{.NumberIsobr = number, .Value = value}(study);
                 image->AddImgRef();
                 Frame().ImportIsobr(image);
             }
@@ -52,6 +50,7 @@ protected:
     ~SeveralPatients() override { delete Window; }
 
     static constexpr const char *Patients[] = {"Иванова Анна", "Сидоров Пётр", "Орлова Вера"};
+    static constexpr int PatientsValues = 300; // of pixels, from one patient to the next
     static std::string PatientOf(const IIsobr &image)
     {
         return image ? image->Protocol()->ProtocolData().PatientName.toStdString() : "nobody";

@@ -92,3 +92,14 @@ TEST_F(ActivePanel, IsThatOfTheScrollBarThatIsClicked)
     Action(actDelete).trigger();
     EXPECT_TRUE(question.endsWith("Пациент: Сидоров Пётр")) << question.toStdString();
 }
+
+TEST_F(ActivePanel, EnlargedLeavesSelectedImagesBehindItAlone)
+{
+    Action(actMPR).trigger();
+    ASSERT_TRUE(Area().HasMPR());
+    for (const TPanelImage *panel : Area().ImagePanels())
+        panel->ImageView(0)->SetSelected(true);
+    EXPECT_EQ(Area().GetListActiveImages()->Images().size(), 3U);
+    DoubleClick(*Panel(0).ImageView(0), {50, 50});
+    EXPECT_EQ(Area().GetListActiveImages()->Images(), std::vector{Panel(0).ImageView(0)->IsobrView()});
+}

@@ -68,7 +68,7 @@ public:
     int ScrollPos() const; // the item in the first view
     virtual void ScrollImages(int scrollPos, bool scrollSinchroDisabled = false);
     virtual void UpdateScrollBar(int scrollPos); // after the list has changed; the views stay
-    // The view that shows the image becomes the active one. Images that are not shown are
+    // The view that shows the image becomes the panel's active one. Images that are not shown are
     // scrolled to; those of other panels change nothing.
     void ActivateImage(const IIsobr &image);
     void ScrollToImage(const IIsobr &image); // into the first view, unless the list ends before
@@ -177,7 +177,8 @@ private:
     void KeepInFront(const IIsobrPanelItem &active);      // while the user is asked about it
     void AssignViews(bool fromLast);                      // from the scroll position on
     void AddImages(const TIsobrItemList &list);           // of all series or those of the filter
-    std::vector<TPanelImage *> AllPanels();               // this one first
+    // This one first; an enlarged plane hides the others, which are of its volume all the same.
+    std::vector<TPanelImage *> PanelsToReach(TCommandReach reach);
     std::vector<IIsobr> ImagesToChange(TCommandReach reach);
     using TImagesChange = std::function<void(const std::vector<IIsobr> &images)>;
     void ChangeActiveImages(const TImagesChange &change, const TItemCommand &show,

@@ -89,7 +89,7 @@ void TPanelImage::ActivateImage(const IIsobr &image)
     if (find() == FImageView.end())
         ScrollToImage(image);
     if (const auto view = find(); view != FImageView.end())
-        (*view)->SetActive(true);
+        SetActiveImage(*view);
 }
 
 void TPanelImage::CombineScrollSincro(const ThxPoint3D &baseSlicePos)

@@ -7,11 +7,14 @@
 #include <algorithm>
 #include <cmath>
 
-std::vector<TPanelImage *> TPanelImage::AllPanels()
+std::vector<TPanelImage *> TPanelImage::PanelsToReach(TCommandReach reach)
 {
     std::vector<TPanelImage *> panels = {this};
     if (FPanelImageOwner)
-        std::ranges::remove_copy(FPanelImageOwner->ImagePanels(), std::back_inserter(panels), this);
+        std::ranges::copy_if(FPanelImageOwner->ImagePanels(), std::back_inserter(panels),
+                             [&](const TPanelImage *panel) {
+                                 return panel != this && (reach == WholeVolume || !panel->isHidden());
+                             });
     return panels;
 }
 
@@ -27,14 +30,14 @@ void TPanelImage::ApplyToActiveItems(const TItemCommand &command, TCommandReach 
         }
     };
     if (reach == WholeVolume && ShowsVolume()) {
-        for (TPanelImage *panel : AllPanels()) {
+        for (TPanelImage *panel : PanelsToReach(reach)) {
             applyTo(*panel, [](const TIsobrListPanelItem &) { return true; });
             panel->RepaintPanel();
         }
         return;
     }
     if (FActiveImage->Selected()) {
-        for (TPanelImage *panel : AllPanels()) {
+        for (TPanelImage *panel : PanelsToReach(ActiveItems)) {
             applyTo(*panel, [](const TIsobrListPanelItem &item) { return item.IsobrPanelData.Selected; });
             panel->RepaintSelectedImage();
         }

@@ -31,7 +31,7 @@ std::unique_ptr<TIsobrItemList> TPanelImage::GetListActiveImages()
     if (!FActiveImage->Selected())
         images->Add(FActiveImage->IsobrView());
     else
-        for (const TPanelImage *panel : AllPanels())
+        for (const TPanelImage *panel : PanelsToReach(ActiveItems))
             AddMatching(panel->FIsobrListPanel, *images, IsSelected);
     return images;
 }
