@@ -138,6 +138,7 @@ void TImageSaver::WriteToVolume()
     QFile::remove(record.FileName()); // nothing of it shall be left, however this ends
     TImageSaveDBParams params;
     std::string head;
+    image.FindIdentity(); // not where the user draws
     TakeUnmodified(image, [&] {
         const TIsobrDataID id = image.DataID();
         params = {id.NumberSerii, id.NumberIsobr, image.IsKino(), id.DateTime, id.Marker};

@@ -66,7 +66,7 @@ std::string TIsobr::GetArchiveHead()
 
 void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const std::string &head)
 {
-    const std::scoped_lock lock(FLock);
+    std::unique_lock lock(FLock);
     if (Empty()) {
         WriteRecordWithoutPicture(stream);
         return;
@@ -77,36 +77,47 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const std::string &hea
     if (auto *target = dynamic_cast<TStringStreamKIV *>(&stream))
         target->SetCapacity(target->Size() + SizeIsobr() * (FIsKino ? std::max(FKinoFrameCount, 1) : 1)
                             + RoomForHead);
-    const bool inColor = FDIB.BitCount > 16;
+    const int width = Width(), height = Height(), bitCount = BitCount();
+    const bool isGrey16 = IsGrey16();
     TArchiveHeader header{.Word = CurrentWord, .ImageSize = static_cast<std::int32_t>(SizeIsobr())};
-    header.PackKind = IsKinoAVI() ? apkAVI : FIsKino ? apkKino : inColor ? apkJpeg : apkZlib;
+    header.PackKind = IsKinoAVI() ? apkAVI : FIsKino ? apkKino : bitCount > 16 ? apkJpeg : apkZlib;
     if (header.PackKind == apkKino)
-        header.KinoPack = FDIB.BitCount == 24 ? akpJpeg : akpZlib;
+        header.KinoPack = bitCount == 24 ? akpJpeg : akpZlib;
     WriteValue<TArchiveHeader>(stream, header);
     stream.Write(head.data(), head.size());
-
     if (header.PackKind == apkAVI) {
         TFileStream film(FKinoFile.FileName(), TFileMode::OpenRead);
+        lock.unlock();
         CopyRest(film, stream);
-    } else if (header.PackKind == apkJpeg) {
-        const QByteArray file = EncodeJpegPixels(BitsPtr(), Width(), Height(), BitCount());
+        return;
+    }
+
+    // Packing takes long, and views go on showing the picture.
+    std::shared_lock bits(FBitsLock, std::defer_lock);
+    if (!FIsKino)
+        bits.lock();
+    const TByteSpan picture = FDIB.Bits.Span();
+    lock.unlock();
+    const auto encode = [&](TByteSpan frame) {
+        return EncodeJpegPixels(frame.data(), width, height, bitCount);
+    };
+    if (header.PackKind == apkJpeg) {
+        const QByteArray file = encode(picture);
         stream.Write(file.constData(), static_cast<std::size_t>(file.size()));
     } else if (header.KinoPack == akpJpeg) {
-        ForEachKinoFrame([&](TByteSpan frame) {
-            WriteSized(stream, EncodeJpegPixels(frame.data(), Width(), Height(), BitCount()));
-        });
+        ForEachKinoFrame([&](TByteSpan frame) { WriteSized(stream, encode(frame)); });
     } else {
         TZlibPacker packer(stream);
         const auto write = [&](TByteSpan frame) {
-            if (IsGrey16())
+            if (isGrey16)
                 SplitBytePlanes(frame, [&](TByteSpan piece) { packer.Write(piece); });
             else
                 packer.Write(frame);
         };
-        if (FIsKino)
+        if (header.PackKind == apkKino)
             ForEachKinoFrame(write);
         else
-            write(FDIB.Bits.Span());
+            write(picture);
         packer.Finish();
     }
 }

@@ -19,15 +19,12 @@
 namespace {
 
 // Of the samples as files hold them: 32 bits a pixel come back as 24.
-std::string DigestOfPixels(TIsobr &image)
+std::string DigestOfPixels(TByteSpan bits, int width, int height, int bitCount)
 {
-    const int bitCount = image.BitCount();
-    const TByteSpan bits(image.BitsPtr(), image.BitsPtr() ? static_cast<std::size_t>(image.SizeIsobr()) : 0);
-    const TByteBuffer frame = bits.empty() || bitCount < 8
-                                  ? TByteBuffer::CopyOf(bits)
-                                  : MakeDicomFrame(bits, image.Width(), image.Height(), bitCount);
+    const TByteBuffer frame = bits.empty() || bitCount < 8 ? TByteBuffer::CopyOf(bits)
+                                                           : MakeDicomFrame(bits, width, height, bitCount);
     QCryptographicHash hash(QCryptographicHash::Sha1);
-    for (const int size : {image.Width(), image.Height(), std::min(bitCount, 24)})
+    for (const int size : {width, height, std::min(bitCount, 24)})
         hash.addData(QByteArray::number(size) + ' ');
     hash.addData({reinterpret_cast<const char *>(frame.Data()), static_cast<qsizetype>(frame.Size())});
     return hash.result().toHex().toStdString();
@@ -62,33 +59,51 @@ void WriteIdentity(TDicomAttributes &attributes, const TObjectIdentity &object)
         original.SetAsString(i++, value);
 }
 
-const TObjectIdentity &TIsobr::ChangedObject()
+void TIsobr::FindIdentity()
 {
-    const std::scoped_lock lock(FLock);
+    std::unique_lock lock(FLock);
     if (!FExportedPixels)
         FExportedPixels = FPixelChanges;
     if (Empty() || FIsKino || *FExportedPixels == FPixelChanges)
-        return FChangedObject;
+        return;
     const TImgRef reference(*this);
-    FExportedPixels = FPixelChanges;
+    const std::uint32_t changes = FPixelChanges;
+    const TByteBuffer bits = TByteBuffer::CopyOf(FDIB.Bits.Span());
+    const int width = Width(), height = Height(), bitCount = BitCount();
+    const std::shared_ptr<TImagesFile> file = FLocalDBFile;
+    const std::int64_t position = FLocalDBPosition;
     TDicomAttributes made;
     if (!FDicomDataSet)
         SetMadeUIDs(made);
     const TObjectIdentity own = ReadIdentity(FDicomDataSet ? FDicomDataSet->Attributes() : made);
+
+    lock.unlock();
     TObjectIdentity object = own;
-    if (object.OriginalPixels.empty() && FLocalDBFile) { // as it was opened, or saved last
+    if (object.OriginalPixels.empty() && file) { // as it was opened, or saved last
         TIsobr stored;
-        stored.LoadFromLocalDBStream(FLocalDBFile, FLocalDBPosition, {});
+        stored.LoadFromLocalDBStream(file, position, {});
         if (stored.FDicomDataSet)
             object = ReadIdentity(stored.FDicomDataSet->Attributes());
         const TImgRef storedPixels(stored);
         if (object.UID == object.OriginalUID)
-            object.OriginalPixels = DigestOfPixels(stored);
+            object.OriginalPixels =
+                DigestOfPixels(stored.FDIB.Bits.Span(), stored.Width(), stored.Height(), stored.BitCount());
     }
-    const std::string digest = DigestOfPixels(*this);
+    const std::string digest = DigestOfPixels(bits.Span(), width, height, bitCount);
     object.UID =
         digest == object.OriginalPixels ? object.OriginalUID : UIDOfText(object.OriginalUID + ' ' + digest);
+
+    lock.lock();
+    if (changes != FPixelChanges)
+        return;
+    FExportedPixels = changes;
     FChangedObject = object.UID == own.UID ? TObjectIdentity() : object;
+}
+
+const TObjectIdentity &TIsobr::ChangedObject()
+{
+    const std::scoped_lock lock(FLock); // then nobody changes the pixels meanwhile
+    FindIdentity();
     return FChangedObject;
 }
 

@@ -386,6 +386,9 @@ public:
     // the head, all that stands before the pixels.
     std::string GetArchiveHead();
     void SaveImageToArhiveStream(TByteStream &stream, const std::string &head);
+    // Under which UID changed pixels leave. Large ones take a second: whoever does this first, on another
+    // thread and without a lock, holds nobody up.
+    void FindIdentity();
     void SaveImageToArhiveFile(const QString &fileName);
     void LoadFromStreamArc(TByteStream &stream, bool loadDicomHeaderOnly = false);
     void LoadFromBufferArhiv(TByteSpan data);
