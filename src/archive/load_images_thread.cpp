@@ -2,6 +2,7 @@
 
 #include "archive/do_and_finish.h"
 #include "archive/local_images.h"
+#include "foundation/work_progress.h"
 #include "image_model/study/isobr_list.h"
 #include "image_model/study/mammography.h"
 #include "image_model/study/study_item.h"
@@ -54,7 +55,7 @@ void TLoadImagesThread::WorkBreak()
 {
     FWorkBreak = true;
     Terminate();
-    WaitFor();
+    TWorkProgress("Загрузка изображений", 0).WaitFor(*this); // the disk may be slow
 }
 
 void TLoadImagesThread::Execute()

@@ -4,18 +4,22 @@
 #include "platform/errors.h"
 #include "platform/files/disk_sync.h"
 #include "platform/files/folders.h"
+#include "platform/main_thread.h"
+#include "platform/quit_signals.h"
+#include "platform/thread_base.h"
 #include "platform/work_steps.h"
 
 #include <QApplication>
 #include <QLabel>
+#include <QScopeGuard>
 
 #include <algorithm>
-#include <atomic>
+#include <future>
 #include <limits>
 
 namespace {
 
-const QString WritingToDisk = "Запись на диск…";
+const QString WritingToDisk = "Запись на диск…", Stopping = "Прерывание…";
 constexpr int WidthInLetters = 70;
 // Shorter work doesn't flash a window, which would take the keys that the user presses meanwhile.
 constexpr std::chrono::milliseconds LongWork{300}, Judged{50};
@@ -62,12 +66,14 @@ void TWorkProgress::Show()
     if (!modal || modal == FModalBefore)
         FDialog.show();
     QCoreApplication::processEvents();
+    if (FMayStop && EventLoopEnds())
+        FDialog.cancel();
 }
 
 // Not so often that the work would wait for it.
 void TWorkProgress::ShowDone(double partOfStep)
 {
-    if (FDialog.wasCanceled() || (FDialog.isVisible() && !FShown.hasExpired(ShowInterval.count())))
+    if (Stopped() || (FDialog.isVisible() && !FShown.hasExpired(ShowInterval.count())))
         return;
     FDialog.setValue(static_cast<int>((std::max(FBegun - 1, 0) + partOfStep) * PartsOfStep));
     if (FDialog.isVisible() || IsLong())
@@ -80,7 +86,7 @@ bool TWorkProgress::Step(const QString &subject)
     SetSubject(subject);
     ++FBegun;
     ShowDone(0);
-    return !FDialog.wasCanceled();
+    return !Stopped();
 }
 
 void TWorkProgress::StepOrCancel(const QString &subject)
@@ -93,38 +99,39 @@ void TWorkProgress::WaitOrCancel(const QString &subject)
 {
     SetSubject(subject);
     Show();
-    if (FDialog.wasCanceled())
+    if (Stopped())
         throw ECancelled("");
 }
 
-void TWorkProgress::WaitFor(const std::future<void> &work, const std::function<double()> &done)
-{
-    while (!FDialog.wasCanceled() && work.wait_for(ShowInterval / 2) != std::future_status::ready)
-        ShowDone(done());
-}
-
 // Not all work notices at once that it is to stop.
-void TWorkProgress::WaitUntilStopped(const std::future<void> &work)
+void TWorkProgress::WaitUntilStopped(const std::atomic<bool> &ended)
 {
-    if (work.wait_for(ShowInterval) == std::future_status::ready)
-        return;
-    FDialog.setCancelButton(nullptr);
-    SetSubject("Прерывание…");
-    do {
-        Show();
-    } while (work.wait_for(ShowInterval / 2) != std::future_status::ready);
+    QElapsedTimer waited;
+    waited.start();
+    ServeMainThreadUntil([&ended] { return ended.load(); },
+                         [&] {
+                             if (!waited.hasExpired(ShowInterval.count()))
+                                 return;
+                             FDialog.setCancelButton(nullptr);
+                             SetSubject(Stopping);
+                             Show();
+                         });
     FDialog.hide();
 }
 
 void TWorkProgress::Run(const std::function<void()> &work)
 {
     std::atomic<double> done = 0;
-    std::atomic<bool> stopped = false, atDisk = false;
+    std::atomic<bool> stopped = false, atDisk = false, ended = false;
     const auto stopHere = [&] {
         if (stopped)
             throw ECancelled("");
     };
     std::future<void> result = std::async(std::launch::async, [&] {
+        const auto end = qScopeGuard([&ended] {
+            ended = true;
+            WakeMainThread();
+        });
         const TWorkWatch steps([&](double part) {
             done = part;
             stopHere();
@@ -136,28 +143,36 @@ void TWorkProgress::Run(const std::function<void()> &work)
         });
         work();
     });
-    WaitFor(result, [&] {
-        if (atDisk)
-            SetSubject(WritingToDisk);
-        return done.load();
-    });
-    stopped = FDialog.wasCanceled();
+    ServeMainThreadUntil([&] { return ended || Stopped(); },
+                         [&] {
+                             if (atDisk)
+                                 SetSubject(WritingToDisk);
+                             ShowDone(done);
+                         });
+    stopped = Stopped();
     if (stopped)
-        WaitUntilStopped(result);
+        WaitUntilStopped(ended);
     result.get();
     stopHere();
 }
 
 void TWorkProgress::MustEnd()
 {
+    FMayStop = false;
     FDialog.setCancelButton(nullptr);
-    QObject::disconnect(&FDialog, &QProgressDialog::canceled, nullptr, nullptr); // closing it does, too
 }
 
 void TWorkProgress::RunToEnd(const std::function<void()> &work)
 {
     MustEnd();
     Run(work);
+}
+
+void TWorkProgress::WaitFor(TThreadBase &thread)
+{
+    MustEnd();
+    SetSubject(Stopping);
+    thread.WaitFor([this] { ShowDone(0); });
 }
 
 void TWorkProgress::SyncOrCancel(const QString &folder)

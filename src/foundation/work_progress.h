@@ -6,9 +6,11 @@
 #include <QPointer>
 #include <QProgressDialog>
 
+#include <atomic>
 #include <functional>
-#include <future>
 #include <optional>
+
+class TThreadBase;
 
 // Long work of the main thread: what it is at, how far it has come, and a button that stops it.
 // It shows itself only when the work takes its time, and never over a question that the work asks.
@@ -22,7 +24,8 @@ public:
     // Does the work of a step, or a part of it, on another thread, so that the window lives. Raises
     // what the work raises, and ECancelled once the user has stopped it.
     void Run(const std::function<void()> &work);
-    void MustEnd(); // from here it cannot be stopped
+    void MustEnd();                    // from here it cannot be stopped
+    void WaitFor(TThreadBase &thread); // which was told to end
     void RunToEnd(const std::function<void()> &work);
     // SyncFolder as the end of a batch of files.
     void SyncOrCancel(const QString &folder);
@@ -33,17 +36,18 @@ private:
     static constexpr int PartsOfStep = 100;
 
     void SetSubject(const QString &subject);
+    bool Stopped() const { return FMayStop && FDialog.wasCanceled(); }
     bool IsLong() const;
     void Show();
     void ShowDone(double partOfStep);
-    void WaitFor(const std::future<void> &work, const std::function<double()> &done);
-    void WaitUntilStopped(const std::future<void> &work);
+    void WaitUntilStopped(const std::atomic<bool> &ended);
 
     QProgressDialog FDialog;
     const QPointer<QWidget> FModalBefore; // the work was started there
     QElapsedTimer FStarted;
     QElapsedTimer FShown; // when the window last had its turn
     int FBegun = 0;       // steps
+    bool FMayStop = true;
 };
 
 // Work that must not stop halfway: putting things back, which can take as long as changing them did.

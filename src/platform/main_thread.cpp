@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <future>
@@ -21,6 +22,8 @@ struct TCall {
 using TCallPtr = std::shared_ptr<TCall>;
 
 const std::thread::id kMainThread = std::this_thread::get_id(); // static objects are made there
+
+constexpr std::chrono::milliseconds Turn{15};
 
 std::mutex QueueLock;
 std::condition_variable QueueChanged;
@@ -119,19 +122,23 @@ void RunOnMainThread(std::function<void()> call, std::function<void()> abandon)
     done.get();
 }
 
-void ServeMainThreadUntil(const std::function<bool()> &done, std::thread::id thread)
+void ServeMainThreadUntil(const std::function<bool()> &done, const std::function<void()> &meanwhile,
+                          std::thread::id thread)
 {
     if (done())
         return;
     AbandonCallsOf(thread);
     std::unique_lock lock(QueueLock);
     for (;;) {
-        QueueChanged.wait(lock, [&] { return done() || !Queue.empty(); });
+        QueueChanged.wait_for(lock, Turn, [&] { return done() || !Queue.empty(); });
         if (done())
             break;
-        const TCallPtr call = TakeCall();
+        const TCallPtr call = Queue.empty() ? nullptr : TakeCall();
         lock.unlock();
-        RunCall(call);
+        if (call)
+            RunCall(call);
+        if (meanwhile)
+            meanwhile();
         lock.lock();
     }
 }

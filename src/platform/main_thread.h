@@ -17,9 +17,12 @@ bool IsMainThread();
 // `abandon` and lets the caller go on; so the call may touch only what it owns.
 void RunOnMainThread(std::function<void()> call, std::function<void()> abandon = {});
 
-// For the main thread: serves calls until `done`, which must not block. Whoever
-// makes it true calls WakeMainThread afterwards. Raises when one of the calls
-// that are under way here comes from `thread` and cannot be abandoned: it could
-// never end.
-void ServeMainThreadUntil(const std::function<bool()> &done, std::thread::id thread);
+// The one way in which the main thread waits: it serves calls until `done`, which
+// must not block. WakeMainThread saves whoever makes it true a few milliseconds.
+// `meanwhile` has its turn again and again, to keep a window alive.
+//
+// Whoever waits for a thread's end names it. Raises when one of the calls that are
+// under way here comes from it and cannot be abandoned: it could never end.
+void ServeMainThreadUntil(const std::function<bool()> &done, const std::function<void()> &meanwhile = {},
+                          std::thread::id thread = {});
 void WakeMainThread();

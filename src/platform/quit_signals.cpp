@@ -3,6 +3,7 @@
 #include "platform/system_error.h"
 
 #include <QCoreApplication>
+#include <QEventLoop>
 #include <QSocketNotifier>
 
 #include <csignal>
@@ -38,4 +39,12 @@ void QuitOnSignals()
     action.sa_flags = SA_RESTART | static_cast<int>(SA_RESETHAND);
     for (const int signal : {SIGTERM, SIGINT, SIGHUP})
         sigaction(signal, &action, nullptr);
+}
+
+// The toolkit tells nobody, but begins no loop any more.
+bool EventLoopEnds()
+{
+    QEventLoop loop;
+    QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
+    return loop.exec(QEventLoop::ExcludeUserInputEvents) != 0;
 }

@@ -27,10 +27,10 @@ void DropFinishedRunners()
     std::erase_if(Runners, [](const auto &runner) { return runner->Finished.load(); });
 }
 
-void WaitForRunner(const TThreadRunner &runner)
+void WaitForRunner(const TThreadRunner &runner, const std::function<void()> &meanwhile = {})
 {
     if (IsMainThread())
-        ServeMainThreadUntil([&] { return runner.Finished.load(); }, runner.ID);
+        ServeMainThreadUntil([&] { return runner.Finished.load(); }, meanwhile, runner.ID);
     else if (runner.ID.load() == std::this_thread::get_id())
         throw std::logic_error("A thread cannot wait for itself");
     else
@@ -75,10 +75,10 @@ void TThreadBase::Terminate()
     Wake();
 }
 
-void TThreadBase::WaitFor()
+void TThreadBase::WaitFor(const std::function<void()> &meanwhile)
 {
     if (const auto runner = FRunner)
-        WaitForRunner(*runner);
+        WaitForRunner(*runner, meanwhile);
 }
 
 void TThreadBase::Wake()

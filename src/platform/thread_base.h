@@ -27,7 +27,8 @@ public:
     // socket for example, end that too in their override.
     virtual void Terminate();
     bool Terminated() const { return FTerminated; }
-    void WaitFor(); // returns at once for a thread that was never started
+    // Returns at once for a thread that was never started. See ServeMainThreadUntil for `meanwhile`.
+    void WaitFor(const std::function<void()> &meanwhile = {});
 
     // Ends the wait that the worker is in, or its next one.
     void Wake();

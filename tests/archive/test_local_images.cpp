@@ -1,5 +1,6 @@
 #include "image_model/image/palettes.h"
 #include "platform/files/byte_stream.h"
+#include "platform/main_thread.h"
 #include "platform/retry_pause.h"
 #include "support/files.h"
 #include "support/memory.h"
@@ -7,6 +8,8 @@
 
 #include <QDir>
 #include <QFileInfo>
+
+#include <future>
 
 namespace {
 
@@ -276,6 +279,18 @@ TEST_F(LocalImages, BusyFolderIsSaid)
     study->LocalDB().UnLockDatabase();
     EXPECT_TRUE(other.TryLock(FileOf("lock"), TLockKind::Exclusive));
     TldbProtocolImages::BusyTimeout = timeout;
+}
+
+TEST_F(LocalImages, WhoeverHasTheStudyCanAskTheUserThatWaitsForIt)
+{
+    const IProtocolItem study = MakeStudy(5), inOtherWindow = MakeStudy(5);
+    inOtherWindow->LocalDB().LockDatabase();
+    const auto saving = std::async(std::launch::async, [&inOtherWindow] {
+        RunOnMainThread([] {});
+        inOtherWindow->LocalDB().UnLockDatabase();
+    });
+    EXPECT_NO_THROW(study->LocalDB().LockDatabase());
+    study->LocalDB().UnLockDatabase();
 }
 
 TEST_F(LocalImages, ClosingTidiesUp)

@@ -2,6 +2,8 @@
 
 #include "foundation/message_dialog.h"
 #include "platform/errors.h"
+#include "platform/main_thread.h"
+#include "platform/work_steps.h"
 #include "support/dialog_answers.h"
 
 #include <QThread>
@@ -70,4 +72,35 @@ TEST(WorkProgress, LivesUntilStoppedWorkHasNoticed)
     TWorkProgress progress("Импорт", 1);
     EXPECT_THROW(progress.Run([&noticed] { noticed.wait(false); }), ECancelled);
     EXPECT_FALSE(ShownProgress());
+}
+
+TEST(WorkProgress, ServesWorkThatNeedsTheMainThread)
+{
+    bool isShown = true;
+    TWorkProgress("Импорт", 1).Run([&isShown] {
+        RunOnMainThread([&isShown] { isShown = ShownProgress() != nullptr; });
+    });
+    EXPECT_FALSE(isShown) << "as soon as it is asked";
+}
+
+TEST(WorkProgress, StopsWhenTheProgramEnds)
+{
+    bool stopped = false;
+    QTimer::singleShot(0, qApp, [&stopped] {
+        QCoreApplication::exit();
+        TWorkProgress progress("Импорт", 1);
+        progress.Step("a");
+        try {
+            progress.Run([] {
+                for (int i = 0; i < 2000; ++i) {
+                    QThread::msleep(10);
+                    TellWorkDone(0);
+                }
+            });
+        } catch (const ECancelled &) {
+            stopped = true;
+        }
+    });
+    QCoreApplication::exec();
+    EXPECT_TRUE(stopped);
 }

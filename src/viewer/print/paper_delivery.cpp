@@ -3,8 +3,8 @@
 #include "foundation/work_progress.h"
 #include "platform/errors.h"
 #include "platform/files/byte_stream.h"
+#include "platform/work_steps.h"
 
-#include <QElapsedTimer>
 #include <QFile>
 #include <QPrintEngine>
 #include <QPrinter>
@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int Pause = 50, WaitShownAfter = 300; // milliseconds
+constexpr int Pause = 50; // milliseconds
 
 // What the print dialog's further pages set: names and values by turns.
 constexpr auto CupsOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00);
@@ -56,14 +56,19 @@ QStringList JobOptions(const QString &name, const QPrinter &printer)
 }
 
 // A print server on the network can take its time.
-void WaitFor(QProcess &process)
+void RunPrintCommand(const QString &printer, const QStringList &arguments)
 {
-    TWorkProgress progress("Печать", 0);
-    QElapsedTimer waited;
-    waited.start();
+    QProcess process;
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start("lp", arguments);
+    if (!process.waitForStarted())
+        throw std::runtime_error("Система печати не установлена: нет программы \"lp\".");
     while (!process.waitForFinished(Pause) && process.state() != QProcess::NotRunning)
-        if (waited.elapsed() >= WaitShownAfter)
-            progress.WaitOrCancel("Передача страниц на принтер...");
+        TellWorkDone(0);
+    if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
+        throw std::runtime_error(QString("Принтер \"%1\" не принял страницы.\r\n%2")
+                                     .arg(printer, QString::fromLocal8Bit(process.readAll()).trimmed())
+                                     .toStdString());
 }
 
 } // namespace
@@ -72,16 +77,10 @@ void SendToPrinter(const QString &name, const QPrinter &settings, const QString 
 {
     if (name.isEmpty())
         throw std::runtime_error("Принтер не выбран.");
-    QProcess process;
-    process.setProcessChannelMode(QProcess::MergedChannels);
-    process.start("lp", JobOptions(name, settings) << "--" << pages);
-    if (!process.waitForStarted())
-        throw std::runtime_error("Система печати не установлена: нет программы \"lp\".");
-    WaitFor(process);
-    if (process.exitStatus() != QProcess::NormalExit || process.exitCode() != 0)
-        throw std::runtime_error(QString("Принтер \"%1\" не принял страницы.\r\n%2")
-                                     .arg(name, QString::fromLocal8Bit(process.readAll()).trimmed())
-                                     .toStdString());
+    const QStringList arguments = JobOptions(name, settings) << "--" << pages;
+    TWorkProgress progress("Печать", 1);
+    progress.StepOrCancel("Передача страниц на принтер...");
+    progress.Run([&] { RunPrintCommand(name, arguments); });
 }
 
 void DeliverPages(const QPrinter &printer, const QString &pages)

@@ -113,7 +113,9 @@ void TExport3D::ShowInVelmarin(const std::vector<IIsobr> &images)
         }
     }
     FFrame.Images().AddNewSeries();
-    volume.WaitUntilTaken(RunProgram(mnuVelmarin3D->data().toString(), {}));
+    const qint64 process = RunProgram(mnuVelmarin3D->data().toString(), {});
+    const TWaitProgress reading("3D обработка", "Программа читает изображения.");
+    volume.WaitUntilTaken(process);
 }
 
 void TExport3D::ShowInMyrian(const std::vector<IIsobr> &images)

@@ -4,9 +4,6 @@
 #include "platform/retry_pause.h"
 #include "platform/system_error.h"
 
-#include <QEventLoop>
-#include <QTimer>
-
 #include <chrono>
 #include <csignal>
 #include <fcntl.h>
@@ -102,13 +99,8 @@ void TSharedVolume::EndTurn()
 
 void TSharedVolume::WaitUntilTaken(qint64 processID) const
 {
-    QEventLoop loop;
-    QTimer look;
-    QObject::connect(&look, &QTimer::timeout, &loop, [&] {
-        if (sem_trywait(static_cast<sem_t *>(FEvent)) == 0 || kill(static_cast<pid_t>(processID), 0) != 0)
-            loop.quit();
-    });
-    look.start(LookInterval);
-    QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
-    loop.exec(QEventLoop::ExcludeUserInputEvents);
+    const auto end = std::chrono::steady_clock::now() + LongestWait;
+    while (sem_trywait(static_cast<sem_t *>(FEvent)) != 0 && kill(static_cast<pid_t>(processID), 0) == 0
+           && std::chrono::steady_clock::now() < end)
+        PauseBeforeRetry(LookInterval);
 }

@@ -16,8 +16,7 @@ public:
     TSharedVolume &operator=(const TSharedVolume &) = delete;
 
     std::uint8_t *Data() const { return FData; }
-    // Returns when it has been taken, when that process has ended, or after a minute. Windows are
-    // painted meanwhile, but the user can do nothing in them.
+    // Returns when it has been taken, when that process has ended, or after a minute.
     void WaitUntilTaken(qint64 processID) const;
 
 private:

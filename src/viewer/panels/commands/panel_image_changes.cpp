@@ -92,8 +92,8 @@ void TPanelImage::RestorePrimaryImages()
 {
     ChangeActiveImages(
         [](const std::vector<IIsobr> &images) {
-            for (const IIsobr &image : images)
-                image->RestorePrimaryImageData();
+            RunStepsToEnd("Исходные изображения", "Восстановление…", static_cast<int>(images.size()),
+                          [&images](int i) { images[i]->RestorePrimaryImageData(); });
         },
         [](TIsobrListPanelItem &item, TPanelImage &panel) {
             item.TakeLook();
