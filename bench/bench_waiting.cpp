@@ -1,12 +1,16 @@
 #include "dicom/dataset.h"
 #include "foundation/application.h"
+#include "image_model/study/mammography.h"
 #include "imaging/frame.h"
 #include "platform/files/byte_stream.h"
 #include "platform/files/paths.h"
 #include "sample_study/sample_study.h"
+#include "support/dialog_answers.h"
+#include "viewer/edited_study.h"
 #include "viewer/exchange/image_export.h"
+#include "viewer/exchange/image_import.h"
 #include "viewer/exchange/import_menu.h"
-#include "viewer/frame/analysis_window.h"
+#include "viewer/made_images.h"
 #include "viewer/panels/mpr/panel_image_mpr.h"
 #include "viewer/windows/filter_window.h"
 
@@ -123,6 +127,52 @@ void WaitForImages(TframeAnalisIsobr &frame)
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
 }
 
+void WaitForSave(const TEditedStudy &study)
+{
+    study.Action(actSave).trigger();
+    study.SavingEnds();
+}
+
+// A host's study, with its slices in two phases, a mammogram and an X-ray.
+void PrintEditing(TPulse &pulse, int slices)
+{
+    constexpr int side = 4000; // of radiographs
+    const TEditedStudy study;
+    TframeAnalisIsobr &frame = study.Frame();
+    for (int i = 0; i < slices; ++i)
+        frame.ImportIsobr(TMadeImage{
+            .NumberIsobr = i + 1, .Width = 512, .Height = 512, .Position = {0, 0, i / 2 * 1.0}}(study.Study));
+    frame.ImageListChanged();
+    pulse.Print("saving all slices", [&] { WaitForSave(study); });
+    pulse.Print("splitting them into phases", [&] { study.Action(actSeriiPhase).trigger(); });
+    frame.ImagesPanel().SelectAllImages(true);
+    WhenAsked([](QWidget &question) { Click(question, "Yes"); });
+    pulse.Print("deleting what is shown", [&] { study.Action(actDelete).trigger(); });
+
+    const QTemporaryDir folder;
+    const QString mammogram = folder.filePath("mammogram");
+    TMadeImage made{.Modality = "MG", .NumberSerii = 9, .Width = side, .Height = side, .Orientation = {}};
+    made.Elements = {{0x00185101, "MLO"}, {0x00200062, "L"}};
+    made(study.Study)->SaveToFileDicom(mammogram);
+    MGImageProcs[mgLMLO] = "R;M";
+    pulse.Print("importing a mammogram", [&] {
+        TImageImport import(frame, 1);
+        import.ImportImageFile(mammogram);
+        import.Finish();
+    });
+
+    frame.ImagesPanel().SelectAllImages(false);
+    const IIsobr radiograph = TMadeImage{
+        .Modality = "DX", .NumberSerii = 10, .Width = side, .Height = side, .Orientation = {}}(study.Study);
+    frame.ImportIsobr(radiograph);
+    frame.ImageListChanged();
+    TPanelImage &panel = *frame.ImagesPanel().ActivePanel();
+    panel.SetVisibleSerii(frame.Images(), radiograph->SeriesID());
+    panel.RotateImages90(rtmRight);
+    pulse.Print("saving a turned X-ray", [&] { WaitForSave(study); });
+    study.Window->hide();
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -161,6 +211,11 @@ int main(int argc, char **argv)
     for (QWidget *widget : QApplication::topLevelWidgets())
         if (auto *const filters = dynamic_cast<TfrmFiltr *>(widget))
             pulse.Print("a filter on all slices", [&] { filters->findChild<QPushButton *>()->click(); });
+    for (QWidget *widget : QApplication::topLevelWidgets())
+        if (auto *const filters = dynamic_cast<TfrmFiltr *>(widget))
+            for (QPushButton *const button : filters->findChildren<QPushButton *>())
+                if (button->text() == "Возврат")
+                    pulse.Print("taking it back", [&] { button->click(); });
     pulse.Print("windows that suit all slices", [&] { window->Frame().Actions()[actCalcOptimWL].trigger(); });
     panels.SelectAllImages(false);
     pulse.Print("a film of the series", [&] { window->Frame().Actions()[actKino].trigger(); });
@@ -183,5 +238,7 @@ int main(int argc, char **argv)
         SaveImagesDICOMDIR(ImagesForDirectory(*window->Frame().ImagesPanel().ActivePanel()),
                            target.filePath("film"));
     });
+    window.reset();
+    PrintEditing(pulse, std::min(slices, 1000));
     return 0;
 }
