@@ -81,8 +81,9 @@ TEST_F(SavingWindow, StopsDeletingWhereTheUserSays)
     Action(actSave).trigger();
     ASSERT_TRUE(SavingEnds());
     Frame().ImagesPanel().SelectAllImages(true);
-    const TBusyImage busy(*Frame().Images().Items(10));
-    WhenAsked([](QWidget &question) {
+    std::optional<TBusyImage> busy;
+    WhenAsked([&](QWidget &question) {
+        busy.emplace(*Frame().Images().Items(10));
         WhenAsked([](QWidget &progress) { ClickStop(progress); });
         Click(question, "Yes");
     });
