@@ -164,6 +164,10 @@ void ImportImageBMP(TframeAnalisIsobr &frame, TByteSpan file)
         image.CalculateMinMax();
     };
     TImageImport import(frame, 1);
-    import.TryImport(BufferFailure, read);
+    const IIsobr image = import.TryImport(BufferFailure, read);
     import.Finish();
+    if (image && !import.Stopped() && !CanSave(frame))
+        frame.ShowLeftOut(
+            "Изображение от другой программы не сохранено.",
+            {TLeftOutLine{{}, "Оно есть только в этом окне и пропадёт, когда окно закроется."}});
 }

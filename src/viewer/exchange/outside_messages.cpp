@@ -81,6 +81,8 @@ TOutsideMessages::~TOutsideMessages()
 void TOutsideMessages::AddFrame(TframeAnalisIsobr &frame)
 {
     std::erase(FFrames, nullptr);
+    if (frame.Mode() == raAtlas) // its patients are none that the user examines
+        return;
     FFrames.emplace(FFrames.begin(), &frame);
 }
 
@@ -157,9 +159,10 @@ std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray 
     TframeAnalisIsobr *const inUse = FrameInUse();
     if (!inUse) {
         if (message == COPYDATA_IMPORT_BMP) // the picture is nowhere else
-            ShowMessageDlg("Изображение от другой программы не принято: окно просмотра закрывается.\r\n"
-                           "Откройте исследование и передайте изображение ещё раз.",
-                           mtError, {mbOK});
+            ShowMessageDlg(
+                "Изображение от другой программы не принято: нет открытого окна с исследованием.\r\n"
+                "Откройте исследование и передайте изображение ещё раз.",
+                mtError, {mbOK});
         return 0;
     }
     TframeAnalisIsobr &frame = *inUse;

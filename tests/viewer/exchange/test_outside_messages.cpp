@@ -142,4 +142,10 @@ TEST_F(OutsideMessages, NameNoFilesToAWindowThatOnlyShows)
     QCoreApplication::processEvents();
     EXPECT_EQ(Frame().Images().Count(), before);
     EXPECT_TRUE(QFile::exists(film));
+
+    QBuffer bitmap;
+    ASSERT_TRUE(QImage(30, 20, QImage::Format_RGB32).save(&bitmap, "BMP"));
+    EXPECT_EQ(Notice(), "");
+    EXPECT_EQ(Send(COPYDATA_IMPORT_BMP, bitmap.data()), 0);
+    EXPECT_TRUE(Notice().contains("не сохранено")) << "nobody has another copy";
 }
