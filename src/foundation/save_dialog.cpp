@@ -6,10 +6,17 @@
 
 #include <QLineEdit>
 
+#include <algorithm>
+
 namespace {
 
 // The dialog takes quotes for marks between several names, and would save one of the parts.
 constexpr QChar Quote = u'"', InsteadOfQuote(0xF022);
+
+QString SuffixOf(const QString &filter)
+{
+    return filter.section("*.", 1).section(')', 0, 0);
+}
 
 } // namespace
 
@@ -20,13 +27,20 @@ TSaveDialog::TSaveDialog(QWidget *parent, const QString &caption, const QString 
     setAcceptMode(AcceptSave);
     setOption(DontConfirmOverwrite);
     setNameFilters(filters);
+    setDefaultSuffix(SuffixOf(filters.front())); // without any, a lone quote would be the folder
 }
 
 QString TSaveDialog::Ask()
 {
     if (exec() != Accepted)
         return {};
-    return FFileName.isEmpty() ? selectedFiles().value(0) : FFileName;
+    const QString name = FFileName.isEmpty() ? selectedFiles().value(0) : FFileName;
+    QString suffix = QFileInfo(name).suffix().toLower();
+    suffix = suffix == "jpeg" ? "jpg" : suffix == "tiff" ? "tif" : suffix;
+    const QStringList filters = nameFilters();
+    return std::ranges::find(filters, suffix, SuffixOf) != filters.end()
+               ? name
+               : name + '.' + SuffixOf(selectedNameFilter());
 }
 
 void TSaveDialog::accept()
@@ -34,6 +48,7 @@ void TSaveDialog::accept()
     auto *const edit = findChild<QLineEdit *>("fileNameEdit");
     if (!edit) // the desktop's own dialog
         return QFileDialog::accept();
+    setDefaultSuffix(SuffixOf(selectedNameFilter()));
     const QString typed = edit->text();
     edit->setText(QString(typed).replace(Quote, InsteadOfQuote));
     FFileName = selectedFiles().value(0).replace(InsteadOfQuote, Quote);

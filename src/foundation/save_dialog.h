@@ -4,7 +4,9 @@
 
 #include <QFileDialog>
 
-// Asks where to save. Whether a file that is there may go is for the caller to ask.
+// Asks where to save. What stands behind a dot is a part of the name ("Снимок 1.5 см") unless a filter
+// has it: then the name gets the chosen filter's suffix. Whether a file that is there may go is for the
+// caller to ask.
 class TSaveDialog : public QFileDialog {
 public:
     TSaveDialog(QWidget *parent, const QString &caption, const QString &folder, const QStringList &filters);

@@ -7,18 +7,26 @@
 
 #include <gtest/gtest.h>
 
-TEST(SaveDialog, GivesTheNameThatIsTyped)
+TEST(SaveDialog, GivesTheNameThatIsTypedWithASuffixThatItKnows)
 {
     const QTemporaryDir folder;
-    for (const QString name : {"a b.bmp", "Колено \"левое\".bmp", "\"x\"", "\""}) {
-        TSaveDialog dialog(nullptr, {}, folder.path(), {"Файлы (*.bmp)"});
+    const struct {
+        QString Typed, Wanted;
+    } cases[] = {{"a b.bmp", "a b.bmp"},
+                 {"Колено \"левое\".BMP", "Колено \"левое\".BMP"},
+                 {"\"x\"", "\"x\".jpg"},
+                 {"\"", "\".jpg"},
+                 {"Иванов И.И", "Иванов И.И.jpg"},
+                 {"Снимок №1.5 см", "Снимок №1.5 см.jpg"},
+                 {"a.jpeg", "a.jpeg"}};
+    for (const auto &[typed, wanted] : cases) {
+        TSaveDialog dialog(nullptr, {}, folder.path(), {"Файлы (*.bmp)", "Файлы (*.jpg)"});
         dialog.setOption(QFileDialog::DontUseNativeDialog);
-        dialog.setDefaultSuffix("bmp");
+        dialog.selectNameFilter("Файлы (*.jpg)");
         WhenAsked([&](QWidget &shown) {
-            shown.findChild<QLineEdit *>("fileNameEdit")->setText(name);
+            shown.findChild<QLineEdit *>("fileNameEdit")->setText(typed);
             static_cast<QDialog &>(shown).accept();
         });
-        const QString wanted = folder.filePath(name.endsWith(".bmp") ? name : name + ".bmp");
-        EXPECT_EQ(dialog.Ask(), wanted);
+        EXPECT_EQ(dialog.Ask(), folder.filePath(wanted));
     }
 }

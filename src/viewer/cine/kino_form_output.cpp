@@ -49,14 +49,8 @@ void TfrmKino::SaveFrame()
 void TfrmKino::ExportAVI()
 {
     TSaveDialog dialog(this, {}, {}, {"Файлы кино (*.avi)"});
-    dialog.setDefaultSuffix("avi");
     const QString fileName = dialog.Ask();
-    if (fileName.isEmpty())
-        return;
-    const QFileInfo file(fileName);
-    if (file.suffix().toLower() != "avi")
-        throw std::runtime_error("Кино сохраняется только в файлы с расширением \"avi\".");
-    if (!MayReplaceFile(fileName))
+    if (fileName.isEmpty() || !MayReplaceFile(fileName))
         return;
     IIsobr film; // a copy: this one may go on playing
     WithPlainFilm([&] { film = FIsobrKino->CloneIsobr(); });

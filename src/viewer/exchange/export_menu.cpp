@@ -16,11 +16,6 @@ const QStringList SaveFilters = {"Файлы изображений (*.bmp)", "�
                                  "Файлы изображений (*.tif)", "Файлы изображений DICOM (*.dcm)",
                                  "Файлы кино (*.avi)"};
 
-QString SuffixOf(const QString &filter)
-{
-    return filter.section("*.", 1).chopped(1);
-}
-
 } // namespace
 
 TExportMenu::TExportMenu(TframeAnalisIsobr &frame) : QMenu(&frame), FFrame(frame)
@@ -40,11 +35,7 @@ void TExportMenu::ExportToFiles()
     static QString lastFolder;
     int &filter = FrameSettings().SaveFilterIndexExport; // counts from 1
     TSaveDialog dialog(&FFrame, "Экспорт изображений", lastFolder, SaveFilters);
-    ConnectHandler(&dialog, &QFileDialog::filterSelected, &dialog,
-                   [&dialog](const QString &chosen) { dialog.setDefaultSuffix(SuffixOf(chosen)); });
-    const QString start = SaveFilters[std::clamp<qsizetype>(filter - 1, 0, SaveFilters.size() - 1)];
-    dialog.selectNameFilter(start);
-    dialog.setDefaultSuffix(SuffixOf(start));
+    dialog.selectNameFilter(SaveFilters[std::clamp<qsizetype>(filter - 1, 0, SaveFilters.size() - 1)]);
     const QString fileName = dialog.Ask();
     if (fileName.isEmpty())
         return;

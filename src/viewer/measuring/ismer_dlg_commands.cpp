@@ -106,7 +106,6 @@ void TfrmIsmerDLG::ExportRegionValues()
     static QString LastExportFileName;
     const std::unique_ptr<TIsobrItemList> images = FAnalisIsobrForm.GetListActiveImages();
     TSaveDialog dialog(this, {}, LastExportFileName, {"текстовые файлы (*.txt)"});
-    dialog.setDefaultSuffix("txt");
     const QString fileName = dialog.Ask();
     if (fileName.isEmpty())
         return;

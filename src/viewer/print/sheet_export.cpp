@@ -40,12 +40,8 @@ void ExportSheets(const TPrintSheets &sheets)
     const QString bitmaps = "Файлы изображений (*.bmp)", jpegs = "Файлы изображений (*.jpg)";
     TSaveDialog dialog(sheets.window(), "Экспорт проекта печати в файл", {}, {bitmaps, jpegs});
     dialog.selectNameFilter(jpegs);
-    QString name = dialog.Ask();
-    if (name.isEmpty())
-        return;
-    if (QFileInfo(name).suffix().isEmpty())
-        name += dialog.selectedNameFilter() == bitmaps ? ".bmp" : ".jpg";
-    SaveSheets(sheets, name);
+    if (const QString name = dialog.Ask(); !name.isEmpty())
+        SaveSheets(sheets, name);
 }
 
 void SaveSheets(const TPrintSheets &sheets, const QString &fileName)

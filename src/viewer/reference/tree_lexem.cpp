@@ -30,7 +30,6 @@ const QString TextFiles = "Текстовый файл (*.txt)";
 QString AskNewTextFile(QWidget &parent)
 {
     TSaveDialog dialog(&parent, {}, {}, {TextFiles});
-    dialog.setDefaultSuffix("txt");
     const QString fileName = dialog.Ask();
     return fileName.isEmpty() || MayReplaceFile(fileName) ? fileName : QString();
 }
