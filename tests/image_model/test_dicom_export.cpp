@@ -1,8 +1,10 @@
+#include "database/dicom_text.h"
 #include "image_model/formats/dicom_export.h"
 #include "image_model/image/isobr.h"
 #include "image_model/made_dicom.h"
 #include "image_model/study/isobr_list.h"
 #include "image_model/study/study_item.h"
+#include "platform/text/code_page.h"
 #include "support/files.h"
 #include "support/programs.h"
 
@@ -274,6 +276,35 @@ TEST_F(DicomExport, NamesAreReadableElsewhereOrNowhere)
     const QString written = QString::fromLatin1(FileBytes(File("b.dcm"))).remove("Blacksmith");
     EXPECT_FALSE(written.contains("SM", Qt::CaseInsensitive));
     EXPECT_FALSE(loaded.ImagePropertiesSaveCD().find("mith") != std::string::npos);
+}
+
+TEST_F(DicomExport, HidesNamesInAnyCaseAndDocuments)
+{
+    PatientAnonymization = true;
+    for (const char *charSet : {"ISO_IR 192", "ISO_IR 144"}) {
+        SCOPED_TRACE(charSet);
+        auto dicom = TMadeDicom{2, 2, 8}(std::vector<std::uint8_t>(4));
+        TDicomAttributes &attributes = dicom->Attributes();
+        const auto add = [&](std::uint16_t group, std::uint16_t element, const QString &text) {
+            attributes.AddVariant(group, element, EncodeDicomString(ToAnsi(text), charSet));
+        };
+        attributes.AddVariant(0x0008, 0x0005, charSet);
+        add(0x0010, 0x0010, "Щукина^Анна");
+        add(0x0008, 0x103E, "ЩУКИНА АННА, грудь");
+        add(0x0020, 0x4000, "анна щукина");
+        add(0x0008, 0x0080, "Щукинская");
+        attributes.Add(0x0042, 0x0011).AddOBData(TByteBuffer::CopyOf({{'%', 'P', 'D', 'F'}}));
+        TIsobr image;
+        image.LoadDicomImage(*dicom);
+        image.SaveToFileDicom(File("a.dcm"));
+        TDicomDataset written;
+        written.LoadFromFile(File("a.dcm"), false);
+        EXPECT_EQ(written.PatientName(), "ANONYMOUS");
+        EXPECT_EQ(written.SeriesDescription(), "");
+        EXPECT_EQ(written.ImageComment(), "");
+        EXPECT_EQ(DecodeDicomString(written.InstitutName(), charSet), ToAnsi(u"Щукинская"));
+        EXPECT_FALSE(FileBytes(File("a.dcm")).contains("%PDF"));
+    }
 }
 
 TEST_F(DicomExport, ValuesKeepTheirSignAndRange)

@@ -1,5 +1,7 @@
+#include "database/dicom_text.h"
 #include "dicom/element_list.h"
 #include "image_model/formats/dicom_export.h"
+#include "platform/text/code_page.h"
 
 #include <algorithm>
 #include <string>
@@ -8,40 +10,38 @@ namespace {
 
 constexpr std::string_view Anonymous = "ANONYMOUS";
 constexpr std::uint32_t PatientName = 0x00100010;
-constexpr std::uint32_t OtherNames[] = {0x00101001, 0x00101005, 0x00101060}; // other, birth, mother's
-constexpr std::size_t ShortestName = 3; // shorter ones are found in any text
+// Other names, that of birth, the mother's; a document, whose text nobody here can search.
+constexpr std::uint32_t NeverKept[] = {0x00101001, 0x00101005, 0x00101060, 0x00420011};
+constexpr qsizetype ShortestName = 3; // shorter ones are found in any text
 
-// Names are written with "^" or blanks between their parts, and in any case. Letters beyond
-// ASCII are compared as they are.
-std::string Plain(std::string_view text)
+// Names are written with "^" or blanks between their parts, and in any case.
+QString Plain(std::string_view bytes, const std::string &charSet)
 {
-    std::string plain;
-    for (const char c : text) {
-        const char letter = c == '^' || c == '=' || c == '\0' ? ' ' : c >= 'a' && c <= 'z' ? c - 32 : c;
-        if (letter != ' ' || (!plain.empty() && plain.back() != ' '))
-            plain += letter;
-    }
-    while (plain.ends_with(' '))
-        plain.pop_back();
-    return plain;
+    constexpr int utf8 = 65001;
+    QString text = GetDicomCharsetCodePage(charSet) == utf8 // can have letters that code page 1251 lacks
+                       ? QString::fromUtf8(bytes.data(), static_cast<qsizetype>(bytes.size()))
+                             .normalized(QString::NormalizationForm_C)
+                       : FromAnsi(DecodeDicomString(bytes, charSet));
+    for (QChar &c : text)
+        if (c == '^' || c == '=' || c.isNull())
+            c = ' ';
+    return text.simplified().toUpper();
 }
 
 struct TName {
-    std::string Whole, Family;
+    QString Whole, Family;
 };
 
-TName ParseName(const std::string &text)
+TName ParseName(const std::string &text, const std::string &charSet)
 {
-    return {Plain(text),
-            Plain(text.substr(0, text.find_first_of(text.find('^') != std::string::npos ? "^" : " ")))};
+    const char end = text.find('^') != std::string::npos ? '^' : ' ';
+    return {Plain(text, charSet), Plain(text.substr(0, text.find(end)), charSet)};
 }
 
-bool HoldsWord(const std::string &text, const std::string &word)
+bool HoldsWord(const QString &text, const QString &word)
 {
-    const auto isLetter = [&](std::size_t i) {
-        return i < text.size() && (text[i] & 0x80 || (text[i] >= 'A' && text[i] <= 'Z'));
-    };
-    for (auto i = text.find(word); i != std::string::npos; i = text.find(word, i + 1))
+    const auto isLetter = [&](qsizetype i) { return i >= 0 && i < text.size() && text[i].isLetter(); };
+    for (auto i = text.indexOf(word); i >= 0; i = text.indexOf(word, i + 1))
         if (!isLetter(i - 1) && !isLetter(i + word.size()))
             return true;
     return false;
@@ -55,38 +55,38 @@ bool IsFreeText(const TDicomAttribute &element)
     return std::ranges::find(kinds, element.VR()) != std::end(kinds);
 }
 
-bool HoldsName(const TDicomAttribute &element, const TName &patient)
+bool HoldsName(const TDicomAttribute &element, const TName &patient, const std::string &charSet)
 {
-    const std::string &name = patient.Whole;
+    const QString &name = patient.Whole;
     if (name.size() < ShortestName)
         return false;
     if (element.DataType() == ddtString) {
-        const std::string text = Plain(element.GetAsStrings());
-        return text.find(name) != std::string::npos
+        const QString text = Plain(element.GetAsStrings(), charSet);
+        return text.contains(name)
                || (patient.Family.size() >= ShortestName && IsFreeText(element)
                    && HoldsWord(text, patient.Family));
     }
-    if (element.DataType() != ddtOBStream || element.Tag() == 0x00420011) // an enclosed document
+    if (element.DataType() != ddtOBStream)
         return false;
     for (int i = 0; i < element.GetCount(); ++i) {
         const TByteSpan bytes = element.GetOBData(i)->Span();
-        if (Plain({reinterpret_cast<const char *>(bytes.data()), bytes.size()}).find(name)
-            != std::string::npos)
+        if (Plain({reinterpret_cast<const char *>(bytes.data()), bytes.size()}, charSet).contains(name))
             return true;
     }
     return false;
 }
 
-void HideName(TDicomAttributes &attributes, const TName &name)
+void HideName(TDicomAttributes &attributes, const TName &name, const std::string &outerCharSet)
 {
+    const std::string own = attributes.GetString(0x0008, 0x0005), &charSet = own.empty() ? outerCharSet : own;
     for (int i = attributes.GetCount() - 1; i >= 0; --i) {
         TDicomAttribute &element = *attributes.GetItemByIndex(i);
         for (int k = 0; TDicomAttributes *item = element.GetAttributes(k); ++k)
-            HideName(*item, name);
+            HideName(*item, name, charSet);
         if (element.Tag() == PatientName)
             attributes.AddVariant(0x0010, 0x0010, Anonymous);
-        else if (std::ranges::find(OtherNames, element.Tag()) != std::end(OtherNames)
-                 || HoldsName(element, name))
+        else if (std::ranges::find(NeverKept, element.Tag()) != std::end(NeverKept)
+                 || HoldsName(element, name, charSet))
             attributes.Remove(element.Group(), element.Element());
     }
 }
@@ -95,5 +95,6 @@ void HideName(TDicomAttributes &attributes, const TName &name)
 
 void HidePatientName(TDicomAttributes &attributes)
 {
-    HideName(attributes, ParseName(attributes.GetString(0x0010, 0x0010)));
+    const std::string charSet = attributes.GetString(0x0008, 0x0005);
+    HideName(attributes, ParseName(attributes.GetString(0x0010, 0x0010), charSet), charSet);
 }
