@@ -247,8 +247,10 @@ TEST(DicomImages, KindsWithoutAPicture)
         const auto dicom = TMadeDicom{1, 1, 8}(TBytes{1});
         dicom->Attributes().AddVariant(0x0008, 0x0060, one.Modality);
         dicom->Attributes().AddVariant(0x0008, 0x0016, one.SOPClass);
-        if (!one.HasPixels)
+        if (!one.HasPixels) {
             dicom->Attributes().RemoveImage();
+            dicom->Attributes().Remove(0x0028, 0x0010);
+        }
         TIsobr image;
         image.LoadDicomImage(*dicom);
         EXPECT_EQ(image.DicomImageDataType(), one.Expected) << one.Modality;

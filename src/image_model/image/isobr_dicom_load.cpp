@@ -3,11 +3,13 @@
 #include "dicom/dataset.h"
 #include "dicom/functional_groups.h"
 #include "dicom/pixel_data.h"
+#include "dicom/uid_registry.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/palettes.h"
 #include "imaging/dicom_image.h"
 #include "platform/errors.h"
+#include "platform/text/byte_text.h"
 #include "platform/work_steps.h"
 
 #include <algorithm>
@@ -19,12 +21,23 @@ namespace {
 
 constexpr std::string_view EncapsulatedPDF = "1.2.840.10008.5.1.4.1.1.104.1";
 
-// The data set describes a picture whose pixels are missing: the file was cut off.
-bool HasLostItsPixels(const TDicomAttributes &attributes)
+// The object is one with a picture, and its pixels are missing: the file was cut off.
+bool HasLostItsPixels(const TDicomDataset &dataset)
 {
-    const TDicomAttribute *pixels = attributes.GetItem(0x7FE0, 0x0010);
-    return pixels && pixels->Frames().empty() && attributes.getInteger(0x0028, 0x0010) > 0
-           && attributes.getInteger(0x0028, 0x0011) > 0;
+    const TDicomAttributes &attributes = dataset.Attributes();
+    for (const std::uint16_t numbers : {0x0008, 0x0009}) // fractions, which nobody here shows
+        if (attributes.GetItem(0x7FE0, numbers))
+            return false;
+    const TDicomAttribute *const pixels = attributes.GetItem(0x7FE0, 0x0010);
+    // Older versions wrote segmentations without any.
+    if (pixels ? !pixels->Frames().empty() : attributes.GetString(0x0008, 0x0060) == "SEG")
+        return false;
+    std::string sopClass = attributes.GetString(0x0008, 0x0016);
+    if (sopClass.empty()) // the cut lies before it
+        sopClass = dataset.InfoAttributes().GetString(0x0002, 0x0002);
+    const TUIDEntry *const kind = DicomUIDRegistry().FindByValue(TrimControlChars(sopClass));
+    return (kind && QString::fromStdString(kind->Name).remove(' ').contains("ImageStorage"))
+           || (attributes.getInteger(0x0028, 0x0010) > 0 && attributes.getInteger(0x0028, 0x0011) > 0);
 }
 
 // Of a film that was cut off the frames that are left can be seen. What nobody sees is whole or damaged.
@@ -107,6 +120,8 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
     const std::scoped_lock lock(FLock);
     FreeIsobr();
     try {
+        if (HasLostItsPixels(dataset))
+            throw EDataError("Файл обрывается до конца изображения.");
         ReadDicomImage(dataset.Attributes(), onlyFirstFrame);
         CopyDicomDatasetWithoutPixels(dataset);
         if (Empty())
@@ -124,7 +139,7 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
 void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
 {
     const std::string modality = source.GetString(0x0008, 0x0060);
-    if (HasLostItsPixels(source) || (modality == "SEG" && LacksFrames(source)))
+    if (modality == "SEG" && LacksFrames(source))
         throw EDataError("Файл обрывается до конца изображения.");
     if (modality == "SEG" || source.GetString(0x0008, 0x0016) == EncapsulatedPDF) {
         FDicomImageDataType = modality == "SEG" ? ditSegmentationData : ditPDFData;
