@@ -220,7 +220,7 @@ TEST_F(ImageVolumes, SaysWhyItDoesNotTakeAnImage)
     EXPECT_EQ(errorWith(-9), "Неизвестная ошибка записи изображения в базу данных \"" + name + "\".");
     Ask(Volume, "update N_DISK set ID = 8");
     EXPECT_EQ(errorWith(0),
-              "Номер текущей БД изображений \"" + name + "\" (8) не соответстует номеру в БД РИС (1).");
+              "Номер текущей БД изображений \"" + name + "\" (8) не соответствует номеру в БД РИС (1).");
     Ask(Volume, "delete from N_DISK");
     EXPECT_EQ(errorWith(0), "Не установлен номер текущей БД изображений \"" + name + "\".");
 }

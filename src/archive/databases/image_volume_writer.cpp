@@ -133,7 +133,7 @@ private:
         const int number = query.Fields(0).AsInteger();
         if (number != ID)
             throw std::runtime_error(
-                QString("Номер текущей БД изображений \"%1\" (%2) не соответстует номеру в БД РИС (%3).")
+                QString("Номер текущей БД изображений \"%1\" (%2) не соответствует номеру в БД РИС (%3).")
                     .arg(Name(), QString::number(number), QString::number(ID))
                     .toStdString());
         query.Close();

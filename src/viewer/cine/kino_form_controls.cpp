@@ -99,7 +99,7 @@ void TfrmKino::FillZoomMenu(QMenu &menu)
                 FPanelIsobr->ZoomImages(percent / 100.0, false, FPanelIsobr->ImageView(0)->rect().center());
             });
     for (const auto &[caption, mode] :
-         {std::pair("по наименшему размеру", zmMin), {"по наибольшему размеру", zmMax}})
+         {std::pair("по наименьшему размеру", zmMin), {"по наибольшему размеру", zmMax}})
         ConnectHandler(menu.addAction(caption), &QAction::triggered, this,
                        [this, mode = mode] { FPanelIsobr->ZoomImagesToMaxMinSize(mode); });
 }

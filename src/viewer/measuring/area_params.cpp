@@ -81,7 +81,7 @@ TfrmAreaAddParams::TfrmAreaAddParams(TCustomArea &area, QWidget *owner)
     edtDensityAverage = AddFigure(*rows, new QLabel("Средняя плотность"));
     edtDensityMin = AddFigure(*rows, new QLabel("Минимальная плотность"));
     edtDensityMax = AddFigure(*rows, new QLabel("Максимальная плотность"));
-    edtSKO = AddFigure(*rows, new QLabel("Средне-квадратическое\nотклонение"));
+    edtSKO = AddFigure(*rows, new QLabel("Среднеквадратическое\nотклонение"));
     edtPerimetr = AddFigure(*rows, FPerimetrCaption);
     edtArea = AddFigure(*rows, FAreaCaption);
     edtVolume = AddFigure(*rows, FVolumeCaption);

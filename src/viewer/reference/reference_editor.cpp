@@ -94,7 +94,7 @@ QWidget *TReferenceEditor::CreateLexemFrame(const QTreeWidgetItem &node, QWidget
         {"LEXEM_TEXT", "Наименование", 200}, {"INT1", "Ширина"}, {"INT2", "Центр"}};
     if (lexemGroup == lgEtalons) {
         title = "Эталоны измерений";
-        columns = {{"LEXEM_TEXT", "Наименование эталонв", 166}, {"FLOAT1", "Mx", 87}, {"FLOAT2", "My", 85}};
+        columns = {{"LEXEM_TEXT", "Наименование эталона", 166}, {"FLOAT1", "Mx", 87}, {"FLOAT2", "My", 85}};
     } else if (lexemGroup == lgMarkers) {
         title = "Маркеры";
         columns = {{"LEXEM_TEXT", "Наименование", 511}};

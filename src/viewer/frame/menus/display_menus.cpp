@@ -95,7 +95,7 @@ void AddZoomCommands(QMenu &menu, const TAddPanelCommand &add)
             panel.ZoomImages(percent / 100.0, false, {view.width() / 2, view.height() / 2});
         });
     menu.addSeparator();
-    add("по наименшему размеру", [](TPanelImage &panel) { panel.ZoomImagesToMaxMinSize(zmMin); });
+    add("по наименьшему размеру", [](TPanelImage &panel) { panel.ZoomImagesToMaxMinSize(zmMin); });
     add("по наибольшему размеру", [](TPanelImage &panel) { panel.ZoomImagesToMaxMinSize(zmMax); });
 }
 
