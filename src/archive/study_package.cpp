@@ -1,10 +1,9 @@
 #include "archive/study_package.h"
 
 #include "database/client_dataset.h"
-#include "platform/errors.h"
+#include "platform/files/folders.h"
 
 #include <QDateTime>
-#include <QDir>
 
 #include <algorithm>
 #include <stdexcept>
@@ -80,9 +79,7 @@ std::vector<TPackageImage> ReadPackageImages(const QString &fileName)
 TStudyPackageWriter::TStudyPackageWriter(const QString &folder)
     : FFolder(folder), FImageFolder(QDateTime::currentDateTime().toString("yyMMddHH"))
 {
-    if (!QDir(FFolder).mkpath(FImageFolder))
-        throw EFileError("Не удалось создать папку \"" + QDir(FFolder).filePath(FImageFolder).toStdString()
-                         + '"');
+    MakeFolder(FFolder + '/' + FImageFolder);
 }
 
 bool TStudyPackageWriter::HasStudy(const TPackageStudy &study) const

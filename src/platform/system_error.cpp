@@ -17,6 +17,7 @@ QString SystemErrorForPeople(const QString &message)
         {EISDIR, "Это папка, а не файл."},
         {ENOTDIR, "Это файл, а не папка."},
         {ENAMETOOLONG, "Слишком длинное имя файла."},
+        {EINVAL, "Диск не принимает такое имя или такое действие."},
         {EMFILE, "Открыто слишком много файлов."},
         {ENOMEM, "Недостаточно памяти."},
     };

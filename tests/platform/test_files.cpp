@@ -2,6 +2,7 @@
 #include "platform/files/byte_stream.h"
 #include "platform/files/file_lock.h"
 #include "platform/files/folders.h"
+#include "platform/files/native_files.h"
 #include "platform/files/open_files.h"
 #include "platform/files/paths.h"
 #include "platform/files/temp_folder.h"
@@ -15,6 +16,7 @@
 
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -70,6 +72,40 @@ TEST_F(Files, AReplacedFileIsOldOrNewButNeverHalf)
     }
     EXPECT_THROW(TFileStream(FFolder.path(), TFileMode::Replace), std::runtime_error);
     EXPECT_THROW(SyncFolder(Path("nowhere")), std::runtime_error);
+}
+
+TEST_F(Files, TheLongestNamesCanBeReplaced)
+{
+    const QString longest(127, QChar(u'я')); // 254 of 255 bytes
+    TFileStream file(Path(longest), TFileMode::Replace);
+    file.Commit();
+    EXPECT_TRUE(Exists(longest));
+    EXPECT_THROW(TFileStream(Path(longest + "яя"), TFileMode::Replace), EFileError);
+}
+
+TEST_F(Files, WhatCannotBeMadeOrReadSaysWhy)
+{
+    try {
+        MakeFolder(Make("a") + "/b");
+        FAIL();
+    } catch (const EFileError &error) {
+        EXPECT_TRUE(QString(error.what()).endsWith("Это файл, а не папка.")) << error.what();
+    }
+    const QString file = Make("open/file"), closed = Path("closed");
+    Make("closed/file");
+    for (const QString &folder : {FFolder.path(), Path("open")})
+        QFile::setPermissions(folder, QFile::Permissions(0x7755));
+    QFile::setPermissions(closed, {});
+    const uid_t user = geteuid();
+    ASSERT_EQ(seteuid(user == 0 ? 65534 : user), 0); // permissions stop no root
+    const TFilesBelow found = ListFilesBelow(FFolder.path().toStdString());
+    ASSERT_EQ(seteuid(user), 0);
+    QFile::setPermissions(closed, QFile::Permissions(0x7700));
+    ASSERT_EQ(found.Files.size(), 2U);
+    EXPECT_EQ(NameForPeople(found.Files[1]), file);
+    ASSERT_EQ(found.Unreadable.size(), 1U);
+    EXPECT_EQ(NameForPeople(found.Unreadable[0].Folder), closed);
+    EXPECT_EQ(found.Unreadable[0].Error.value(), EACCES);
 }
 
 TEST_F(Files, AFullDiskIsSaidInWords)
@@ -134,6 +170,10 @@ TEST_F(Files, StoredNamesAreFoundWhateverTheirCase)
     EXPECT_EQ(LocalPath("\\images\\..\\Images\\Ct 1\\im0001.dcm", folder), image);
     EXPECT_EQ(LocalPath(folder + "\\images\\ct 1\\im0001.dcm", "/"), image);
     EXPECT_EQ(LocalPath("images\\New.dcm", folder), Path("Images/New.dcm")); // yet to be written
+    for (const char *name : {"Images/nEw.dcm", "Images/neWer.dcm"}) {        // since the folder was read
+        const QString made = Make(name);
+        EXPECT_EQ(LocalPath(QString(name).toUpper().replace("E", "e"), folder), made);
+    }
     EXPECT_EQ(LocalPath("c:\\Program Files\\iScan\\Import", folder), QString());
     EXPECT_EQ(LocalPath("\\\\server\\share\\a", folder), QString());
 }

@@ -59,7 +59,7 @@ QIODevice::OpenMode OpenFlags(TFileMode mode)
 class TReplacementFile : public QFile {
 public:
     TReplacementFile(const QString &target, bool sync)
-        : QFile(target + '.' + QUuid::createUuid().toString(QUuid::Id128)), FTarget(target), FSync(sync)
+        : QFile(NameFor(QFileInfo(target))), FTarget(target), FSync(sync)
     {
     }
     ~TReplacementFile() override
@@ -70,6 +70,10 @@ public:
 
     bool open(OpenMode mode) override
     {
+        if (access(encodeName(FTarget).constData(), F_OK) != 0 && errno != ENOENT) { // it can be too long
+            setErrorString(qt_error_string(errno));
+            return false;
+        }
         const QFileInfo old(FTarget);
         if (old.exists() && (!old.isFile() || !old.isWritable())) {
             setErrorString(qt_error_string(old.isFile() ? EACCES : EISDIR));
@@ -94,6 +98,14 @@ public:
     }
 
 private:
+    // Begins alike, so that a disk which refuses the name does so before anything is written.
+    static QString NameFor(const QFileInfo &target)
+    {
+        constexpr qsizetype longest = 70; // what stands behind needs room, too
+        return target.path() + '/' + target.fileName().left(longest) + '.'
+               + QUuid::createUuid().toString(QUuid::Id128);
+    }
+
     const QString FTarget;
     const bool FSync;
     bool FCommitted = false;

@@ -64,6 +64,13 @@ QStringList ListFiles(const QString &folder, const QString &mask)
     return files;
 }
 
+void MakeFolder(const QString &folder)
+{
+    std::error_code error;
+    fs::create_directories(NativePath(folder), error);
+    RaiseLastOSErrorMsg(QString("Не удалось создать папку \"%1\".").arg(folder), error.value());
+}
+
 void ClearFolderTree(const QString &folder)
 {
     if (!folder.trimmed().isEmpty())

@@ -8,6 +8,8 @@
 // images often have no extension.
 QStringList ListFiles(const QString &folder, const QString &mask);
 
+void MakeFolder(const QString &folder); // and those above it; raises with the disk's reason
+
 // These three do nothing for a blank name and report no failure to delete; a link is
 // deleted, never followed.
 void ClearFolderTree(const QString &folder); // the folder itself stays

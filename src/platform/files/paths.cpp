@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
+#include <QHash>
 #include <QStandardPaths>
 
 namespace {
@@ -12,19 +13,36 @@ bool HasDriveOrShare(const QString &name)
     return name.startsWith("\\\\") || (name.size() >= 2 && name[1] == ':' && name[0].isLetter());
 }
 
+// The folder's entries by their names without letter case.
+QHash<QString, QString> ReadEntries(const QString &folder)
+{
+    QHash<QString, QString> entries;
+    for (const QString &entry : QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::System))
+        if (QString &known = entries[entry.toCaseFolded()]; known.isEmpty())
+            known = entry;
+    return entries;
+}
+
 // The entry that the name means, or the name itself when there is none.
 QString EntryOf(const QString &folder, const QString &name)
 {
-    // Most media have all names in one case: that spares reading a large
-    // folder again for each of its files.
     for (const QString &guess : {name, name.toLower(), name.toUpper()})
         if (QFileInfo::exists(folder + '/' + guess))
             return guess;
-    const auto entries = QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::System);
-    for (const QString &entry : entries)
-        if (entry.compare(name, Qt::CaseInsensitive) == 0)
+    // The files of a large folder are asked for one after the other.
+    thread_local QString lastFolder;
+    thread_local QHash<QString, QString> lastEntries;
+    const auto find = [&] {
+        const QString entry = lastEntries.value(name.toCaseFolded());
+        return QFileInfo::exists(folder + '/' + entry) ? entry : QString();
+    };
+    if (folder == lastFolder)
+        if (const QString entry = find(); !entry.isEmpty())
             return entry;
-    return name;
+    lastFolder = folder;
+    lastEntries = ReadEntries(folder);
+    const QString entry = find();
+    return entry.isEmpty() ? name : entry;
 }
 
 } // namespace

@@ -29,12 +29,6 @@ bool IsRunning(const QString &program)
     return false;
 }
 
-void MakeFolder(const QString &folder)
-{
-    if (!QDir().mkpath(folder))
-        throw EFileError("Не удалось создать папку \"" + folder.toStdString() + '"');
-}
-
 QString DiscWriter()
 {
     const QString program = FindProgramBeside(WriterName);

@@ -1,14 +1,15 @@
 #include "viewer/exchange/files_to_delete.h"
 
-#include <QDir>
-#include <QFileInfo>
+#include <system_error>
 
-TFilesToDelete::TFile::TFile(QString name, const QString &folder)
-    : Name(std::move(name)), Folder(QDir(folder).absolutePath())
+namespace fs = std::filesystem;
+
+TFilesToDelete::TFile::TFile(fs::path name, fs::path folder)
+    : Name(std::move(name)), Folder(std::move(folder))
 {
-    const QFileInfo file(Name);
-    Size = file.size();
-    Written = file.lastModified();
+    std::error_code missing;
+    Size = fs::file_size(Name, missing);
+    Written = fs::last_write_time(Name, missing);
 }
 
 bool TFilesToDelete::TFile::IsUnchanged() const
@@ -28,10 +29,11 @@ void TFilesToDelete::DeleteSaved()
         const IIsobr image = file.Image.lock();
         if (image && !image->IsSavedBD())
             return false;
-        if (image && file.IsUnchanged() && QFile::remove(file.Name))
-            for (QString below = QFileInfo(file.Name).absolutePath();
-                 below != file.Folder && QDir().rmdir(below);)
-                below = QFileInfo(below).absolutePath();
+        std::error_code failure;
+        if (image && file.IsUnchanged() && fs::remove(file.Name, failure))
+            for (fs::path below = file.Name.parent_path();
+                 below != file.Folder && fs::remove(below, failure);)
+                below = below.parent_path();
         return true;
     });
 }

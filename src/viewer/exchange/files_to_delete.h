@@ -2,19 +2,19 @@
 
 #include "image_model/image/isobr.h"
 
-#include <QDateTime>
+#include <filesystem>
 
 // Imported files of a folder that is to be emptied. Each stays until the databases have its image:
 // nobody else may have it.
 class TFilesToDelete {
 public:
     struct TFile {
-        TFile(QString name, const QString &folder);
+        TFile(std::filesystem::path name, std::filesystem::path folder);
         bool IsUnchanged() const; // a device can have written another one under the name
 
-        QString Name, Folder; // the folder itself stays
-        qint64 Size;
-        QDateTime Written;
+        std::filesystem::path Name, Folder; // the folder itself stays
+        std::uintmax_t Size;
+        std::filesystem::file_time_type Written;
         std::weak_ptr<TIsobr> Image;
     };
 

@@ -6,6 +6,7 @@
 #include "foundation/wait_cursor.h"
 #include "foundation/work_progress.h"
 #include "platform/errors.h"
+#include "platform/files/folders.h"
 #include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
 #include "viewer/panels/output/picture_file.h"
@@ -214,8 +215,7 @@ void SaveImagesDICOMDIR(const std::vector<IIsobr> &images, const QString &path)
         return;
 
     const QString folder = QDateTime::currentDateTime().toString("yyMMddHH");
-    if (!QDir(path).mkpath(folder))
-        throw EFileError("Не удалось создать папку \"" + QDir(path).filePath(folder).toStdString() + '"');
+    MakeFolder(path + '/' + folder);
     const auto dropEmpty = qScopeGuard([&] { QDir(path).rmdir(folder); }); // with files it stays
     TDicomDirRecords directory;
     TWorkProgress progress("Экспорт в формат DICOMDIR", static_cast<int>(images.size()));

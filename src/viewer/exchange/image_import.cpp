@@ -4,6 +4,7 @@
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
 #include "platform/errors.h"
+#include "platform/files/native_files.h"
 #include "platform/files/paths.h"
 #include "platform/text/byte_text.h"
 #include "platform/text/code_page.h"
@@ -109,15 +110,23 @@ IIsobr TImageImport::TryImport(const QString &failure, const std::function<void(
 
 IIsobr TImageImport::ImportImageFile(const QString &fileName)
 {
-    FStopped = !FProgress.Step(fileName);
+    return ImportImageFile(std::filesystem::path(QFile::encodeName(fileName).toStdString()));
+}
+
+IIsobr TImageImport::ImportImageFile(const std::filesystem::path &file)
+{
+    const QString shownName = NameForPeople(file);
+    FStopped = !FProgress.Step(shownName);
     if (FStopped)
         return nullptr;
-    return TryImport(ImportFailure(fileName), [&](TIsobr &image) {
-        if (fileName.endsWith(".IMG", Qt::CaseInsensitive)) {
+    return TryImport(ImportFailure(shownName), [&](TIsobr &image) {
+        const TOpenableName openable(file);
+        const QString &name = openable.Name();
+        if (name.endsWith(".IMG", Qt::CaseInsensitive)) {
             QString mode;
-            image.LoadFromFileImg(fileName, tpGray, mode);
+            image.LoadFromFileImg(name, tpGray, mode);
         } else {
-            image.LoadFromFile(fileName);
+            image.LoadFromFile(name);
         }
     });
 }

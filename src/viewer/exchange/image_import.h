@@ -3,6 +3,8 @@
 #include "foundation/work_progress.h"
 #include "viewer/exchange/study_of_import.h"
 
+#include <filesystem>
+
 class TframeAnalisIsobr;
 
 enum TImportSource : std::uint8_t { isUser, isOtherProgram };
@@ -16,6 +18,7 @@ public:
     // The image, when the window has it now. Objects without a picture are passed over; what fails
     // is told at the end, behind this text.
     IIsobr TryImport(const QString &failure, const std::function<void(TIsobr &)> &read);
+    IIsobr ImportImageFile(const std::filesystem::path &file);
     IIsobr ImportImageFile(const QString &fileName);
     void ImportChosenFile(const QString &fileName); // the same, and tells of unknown formats
     // The images that a DICOMDIR lists. The user is asked whether to go on behind one that

@@ -3,13 +3,13 @@
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
 #include "foundation/settings_file.h"
-#include "platform/files/folders.h"
+#include "platform/files/native_files.h"
 #include "platform/files/paths.h"
+#include "platform/system_error.h"
 #include "viewer/exchange/image_import.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/frame/viewer_frame.h"
 
-#include <QDirIterator>
 #include <QFileDialog>
 #include <QFileInfo>
 
@@ -38,17 +38,6 @@ TOpenDialogMemory &LastOpened()
 {
     static TOpenDialogMemory memory;
     return memory;
-}
-
-// Links to folders are not followed: one that leads upwards would never end.
-QStringList FilesBelow(const QString &folder)
-{
-    QStringList files;
-    QDirIterator all(folder, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
-    while (all.hasNext())
-        files += all.next();
-    files.sort();
-    return files;
 }
 
 } // namespace
@@ -105,23 +94,27 @@ void TImportMenu::ImportFolder(const QString &folder)
 {
     if (!KnowsPatients())
         return;
-    const QStringList files = FilesBelow(folder);
-    TImageImport import(FFrame, static_cast<int>(files.size()), isUser);
-    std::vector<TFilesToDelete::TFile> imported;
-    for (const QString &name : files) {
-        TFilesToDelete::TFile file(name, folder);
-        if (const IIsobr image = import.ImportImageFile(name)) {
-            file.Image = image;
-            imported.push_back(std::move(file));
-        }
-        if (import.Stopped())
-            break;
+    const std::filesystem::path top(QFile::encodeName(QDir(folder).absolutePath()).toStdString());
+    const TFilesBelow found = ListFilesBelow(top);
+    TImageImport import(FFrame, static_cast<int>(found.Files.size()), isUser);
+    for (const auto &[unreadable, error] : found.Unreadable)
+        import.TryImport(QString("Не удалось прочитать папку \"%1\".").arg(NameForPeople(unreadable)),
+                         [&error](TIsobr &) { RaiseLastOSErrorMsg({}, error.value());
+});
+std::vector<TFilesToDelete::TFile> imported;
+for (const std::filesystem::path &name : found.Files) {
+    TFilesToDelete::TFile file(name, top);
+    if (const IIsobr image = import.ImportImageFile(name)) {
+        file.Image = image;
+        imported.push_back(std::move(file));
     }
-    const TFrameSettings &settings = FrameSettings();
-    if (FFrame.Mode() == raRedakt && settings.DeleteFolderAfterImport
-        && folder == settings.ImportFolderDefault)
-        FFilesToDelete.Add(std::move(imported));
-    import.Finish();
+    if (import.Stopped())
+        break;
+}
+const TFrameSettings &settings = FrameSettings();
+if (FFrame.Mode() == raRedakt && settings.DeleteFolderAfterImport && folder == settings.ImportFolderDefault)
+    FFilesToDelete.Add(std::move(imported));
+import.Finish();
 }
 
 void TImportMenu::mnuImportFilesClick()

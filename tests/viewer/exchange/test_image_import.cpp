@@ -1,6 +1,7 @@
 #include "viewer/exchange_window.h"
 
 #include "support/dialog_answers.h"
+#include "support/files.h"
 #include "support/programs.h"
 #include "viewer/exchange/outside_imports.h"
 #include "viewer/frame/frame_settings.h"
@@ -9,6 +10,7 @@
 #include <QRadioButton>
 
 #include <csignal>
+#include <cstdio>
 
 #include <sys/resource.h>
 
@@ -223,7 +225,9 @@ TEST_F(ExchangeWindow, OnlySavedFilesAreDeletedFromTheFolder)
 {
     FrameSettings() = {};
     MakeFile("in/a", 1);
-    MakeFile("in/sub/b", 1, 2);
+    const QByteArray ofOldMedia = QFile::encodeName(Files.filePath("in/sub/")) + "\xC8\xE2\xE0\xED.dcm";
+    ASSERT_EQ(std::rename(QFile::encodeName(MakeFile("in/sub/b", 1, 2)).constData(), ofOldMedia.constData()),
+              0);
     MakeFile("in/unsaved", 1, 3);
     const QString damaged = MakeFile("in/damaged", 2);
     QFile::resize(damaged, 300);
@@ -261,6 +265,30 @@ TEST_F(ExchangeWindow, OnlySavedFilesAreDeletedFromTheFolder)
     Frame().ImportMenu().ImagesSaved();
     EXPECT_EQ(left(), (QStringList{"damaged", "index.html", "notes.txt", "README", "unsaved"}));
     FrameSettings() = {};
+}
+
+TEST_F(ExchangeWindow, WhatIsCutOffOrGoneIsTold)
+{
+    OpenEmpty();
+    QString message;
+    const auto expectTold = [&](const QString &name, const std::function<void()> &import) {
+        message.clear();
+        WhenAsked([&](QWidget &dialog) {
+            message = dialog.findChild<QLabel *>("Message")->text();
+            Click(dialog, "OK");
+        });
+        import();
+        EXPECT_TRUE(message.contains(name)) << name.toStdString() << ": " << message.toStdString();
+    };
+    for (const char *firstLost : {"\xE0\x7F\x10", "\x28\0\x02", "\x08\0\x60"}) { // pixels, picture, modality
+        const QString file = MakeFile("cut", 1);
+        QFile::resize(file, FileBytes(file).indexOf(QByteArray(firstLost, 3) + '\0'));
+        expectTold(file, [&] { Frame().ImportMenu().ImportFiles({file}); });
+        expectTold(file, [&] { Frame().ImportMenu().ImportFolder(Files.path()); });
+    }
+    EXPECT_EQ(Frame().Images().Count(), 0);
+    const QString gone = Files.filePath("gone");
+    expectTold(gone, [&] { Frame().ImportMenu().ImportFolder(gone); });
 }
 
 TEST_F(ExchangeWindow, RetrievedStudiesCanBeLoadedAnew)
