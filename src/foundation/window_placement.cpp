@@ -64,6 +64,15 @@ bool IsRectOnDesktop(const QRect &rect)
     return rect.intersects(QGuiApplication::primaryScreen()->virtualGeometry());
 }
 
+void PlaceWindow(QWidget &window, QRect place, bool centred)
+{
+    if (centred || !IsRectOnDesktop(place))
+        place.moveCenter(window.screen()->availableGeometry().center());
+    place = FitRectToWorkArea({place.topLeft(), place.size().expandedTo(window.minimumSizeHint())});
+    window.resize(place.size());
+    window.move(place.topLeft());
+}
+
 TMonitorMetrics GetMonitorMetrics(const QWidget &control)
 {
     const QScreen &screen = NearestScreen(control.mapToGlobal(control.rect().center()));

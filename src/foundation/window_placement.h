@@ -17,6 +17,10 @@ QPoint KeepPosInWorkArea(QPoint pos, QSize size);
 // For a stored window position: does it still touch the space of all monitors?
 bool IsRectOnDesktop(const QRect &rect);
 
+// At a stored place, or in the middle of the window's screen. A window that has to grow when it is shown
+// would lose its title bar above the screen: lay out its content before.
+void PlaceWindow(QWidget &window, QRect place, bool centred);
+
 struct TMonitorMetrics {
     int HorzRes, VertRes;       // pixels
     int HorzSizeMM, VertSizeMM; // never 0

@@ -45,8 +45,6 @@ TfrmKino::TfrmKino(QWidget *parent, const IIsobr &film, IPrintKinoImageOwner &ow
       FPanelIsobr(new TPanelImage(this, this, this, PanelOptions())),
       FPanels{FPanelIsobr}
 {
-    PlaceWindow();
-    FAutoPlayShow = KinoSettings().AutoPlayShow;
     auto *const layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
@@ -54,6 +52,8 @@ TfrmKino::TfrmKino(QWidget *parent, const IIsobr &film, IPrintKinoImageOwner &ow
     layout->addWidget(CreateMaskShift());
     layout->addWidget(FPanelIsobr, 1);
     layout->addWidget(CreatePositionBar());
+    PlaceWindow();
+    FAutoPlayShow = KinoSettings().AutoPlayShow;
     FPanelIsobr->SetColRowCount(1, 1);
     FPanelIsobr->SetActive(true);
     StartThread();

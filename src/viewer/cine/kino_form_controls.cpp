@@ -228,11 +228,8 @@ void TfrmKino::PlaceWindow()
     TKinoSettings &settings = KinoSettings();
     if (!FKinoOwner.IsImageViewerMode())
         settings.Load(FDataModuleAnalisIMG.ConfigFileName());
-    QRect place(settings.WindowPosX, settings.WindowPosY, settings.Width, settings.Height);
-    if (FKinoOwner.IsImageViewerMode() || !IsRectOnDesktop(place))
-        place.moveCenter(screen()->availableGeometry().center());
-    resize(place.size());
-    move(place.topLeft());
+    ::PlaceWindow(*this, {settings.WindowPosX, settings.WindowPosY, settings.Width, settings.Height},
+                  FKinoOwner.IsImageViewerMode());
 }
 
 void TfrmKino::SaveSettings()

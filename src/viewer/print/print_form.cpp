@@ -49,6 +49,11 @@ constexpr std::array<TActionInfo<TPrintAction>, PrintActionCount> ActionTable = 
 }};
 static_assert(IsInOrder(ActionTable));
 
+// It can't be minimised: its viewer, which it blocks, would look dead.
+constexpr Qt::WindowFlags AboveItsViewer = Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint
+                                           | Qt::WindowSystemMenuHint | Qt::WindowMaximizeButtonHint
+                                           | Qt::WindowCloseButtonHint;
+
 QSpinBox *NewCount(int maximum)
 {
     auto *const edit = new QSpinBox;
@@ -61,7 +66,7 @@ QSpinBox *NewCount(int maximum)
 
 TfrmPrintIsobr::TfrmPrintIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule, TIsobrList &images,
                                TPrintedProtocol protocol, const QString &settingsFile, bool printNew)
-    : QWidget(parent, Qt::Window),
+    : QWidget(parent, printNew ? Qt::Window : AboveItsViewer),
       TModuleImageForm(dataModule),
       FIsobrList(images),
       FProtocol(std::move(protocol)),
@@ -277,14 +282,10 @@ void TfrmPrintIsobr::CreateFirstPage()
 void TfrmPrintIsobr::PlaceWindow()
 {
     const TPrintSettings &settings = Settings();
-    QRect place(settings.WindowPosX, settings.WindowPosY, std::max(settings.Width, 320),
-                std::max(settings.Height, 240));
-    if (FSettingsFile.isEmpty() || !IsRectOnDesktop(place))
-        place.moveCenter(screen()->availableGeometry().center());
-    // A window that has to grow when it is shown loses its title bar above the screen.
-    place = FitRectToWorkArea({place.topLeft(), place.size().expandedTo(minimumSizeHint())});
-    resize(place.size());
-    move(place.topLeft());
+    ::PlaceWindow(*this,
+                  {settings.WindowPosX, settings.WindowPosY, std::max(settings.Width, 320),
+                   std::max(settings.Height, 240)},
+                  FSettingsFile.isEmpty());
     if (FPanelImage)
         static_cast<QSplitter *>(FPanelImage->parentWidget())
             ->setSizes({settings.WidthPanelView, std::max(width() - settings.WidthPanelView, 1)});
