@@ -29,6 +29,7 @@ int TDialogUnits::Vert(int units) const
 
 void AttachToActiveWindow(QWidget &dialog)
 {
+    dialog.setAttribute(Qt::WA_QuitOnClose, false); // the last window may be hidden and still at work
     const QWidget *window = QApplication::activeWindow();
     if (!window)
         return;

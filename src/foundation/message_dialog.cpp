@@ -106,7 +106,6 @@ TMessageForm::TMessageForm(const QString &text, TMsgDlgType type, TMsgDlgButtons
                            | Qt::WindowStaysOnTopHint),
       Message(new QLabel(this))
 {
-    setAttribute(Qt::WA_QuitOnClose, false); // the last window may be hidden and still at work
     AttachToActiveWindow(*this);
     setWindowTitle(type == mtCustom ? ApplicationTitle() : QString(kTypes[type].Caption));
     Message->setObjectName("Message");

@@ -21,6 +21,12 @@ namespace {
 
 bool FromHost = false; // the broadcast under way; it does not go back
 
+int ShowDialog(QDialog &&dialog)
+{
+    dialog.setAttribute(Qt::WA_QuitOnClose, false); // the host may have no window of its own
+    return dialog.exec();
+}
+
 } // namespace
 
 TAnalisImagesModule::TAnalisImagesModule(std::shared_ptr<IImagesModuleOwner> owner,
@@ -80,7 +86,7 @@ void TAnalisImagesModule::ShowAtlas(std::shared_ptr<IPatientCardClick> cardClick
 
 int TAnalisImagesModule::ShowRemoteVideo()
 {
-    return TfrmRemoteVideo(*this).exec();
+    return ShowDialog(TfrmRemoteVideo(*this));
 }
 
 void TAnalisImagesModule::SendImagesToConsultant()
@@ -109,12 +115,12 @@ void TAnalisImagesModule::ShowDICOMPrint()
 
 void TAnalisImagesModule::ShowLocalDBImageSetup()
 {
-    TfrmLocalDBImageSetup(ConfigFileName()).exec();
+    ShowDialog(TfrmLocalDBImageSetup(ConfigFileName()));
 }
 
 void TAnalisImagesModule::ShowQueryRetrieve()
 {
-    TfrmAnalisIsobrQueryRetrieve(*this).exec();
+    ShowDialog(TfrmAnalisIsobrQueryRetrieve(*this));
 }
 
 void TAnalisImagesModule::SendEMail(const TSendEmailData &data, const TSendEmailMainData &account)
