@@ -1,5 +1,7 @@
 #pragma once
 
+#include "foundation/window_commands.h"
+
 #include <QApplication>
 
 #include <concepts>
@@ -31,16 +33,24 @@ public:
     bool notify(QObject *receiver, QEvent *event) override;
 };
 
-// Calls the handler with as many of a signal's arguments as it takes, and reports its exceptions.
-template <class THandler>
+// Calls the handler with as many of a signal's arguments as it takes, as a command of the context's
+// window, and reports its exceptions. A context that is being deleted hears nothing more: its children
+// go on sending when its own part has gone.
+template <class TContext, class THandler>
 class TGuardedHandler {
 public:
-    explicit TGuardedHandler(THandler handler) : FHandler(std::move(handler)) {}
+    TGuardedHandler(const TContext *context, THandler handler)
+        : FContext(context), FHandler(std::move(handler))
+    {
+    }
 
     template <class... TArgs>
     requires std::invocable<THandler &, TArgs...>
     void operator()(TArgs &&...args)
     {
+        if (!dynamic_cast<const TContext *>(static_cast<const QObject *>(FContext)))
+            return;
+        const TWindowCommand command(FContext);
         try {
             std::invoke(FHandler, std::forward<TArgs>(args)...);
         } catch (...) {
@@ -49,6 +59,7 @@ public:
     }
 
 private:
+    const TContext *FContext;
     THandler FHandler;
 };
 
@@ -60,8 +71,8 @@ QMetaObject::Connection ConnectHandler(const TSender *sender, TSignal signal, TC
                                        THandler handler, Qt::ConnectionType type = Qt::AutoConnection)
 {
     if constexpr (std::is_member_function_pointer_v<THandler>)
-        return QObject::connect(sender, signal, context, TGuardedHandler(std::bind_front(handler, context)),
-                                type);
+        return QObject::connect(sender, signal, context,
+                                TGuardedHandler(context, std::bind_front(handler, context)), type);
     else
-        return QObject::connect(sender, signal, context, TGuardedHandler(std::move(handler)), type);
+        return QObject::connect(sender, signal, context, TGuardedHandler(context, std::move(handler)), type);
 }

@@ -53,7 +53,8 @@ int main(int argc, char **argv)
     QObject::connect(window, &QObject::destroyed, &application, [] { QCoreApplication::exit(); });
     window->showMaximized();
     if (!paths.isEmpty())
-        QTimer::singleShot(0, window, TGuardedHandler([&] { Import(window->Frame().ImportMenu(), paths); }));
+        QTimer::singleShot(
+            0, window, TGuardedHandler(window.get(), [&] { Import(window->Frame().ImportMenu(), paths); }));
     const int result = QCoreApplication::exec();
     delete window; // still there after a signal
     return result;

@@ -144,6 +144,7 @@ TEST_F(AnalysisTools, WindowOfMicrocalcificationsFollowsItsAction)
     PressButton(*window, "Удалить");
     EXPECT_EQ(View().IsobrView()->MeasuringToolList().Count(), 0);
     PressButton(*window, "Закрыть");
+    QCoreApplication::processEvents();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_FALSE(action.isChecked());
 }

@@ -347,6 +347,17 @@ TEST_F(KinoForm, ClosesBeforeTheViewerExportsOrPrintsItsFilm)
     expectPlain("printing");
 }
 
+TEST_F(KinoForm, AnExportOutlivesItsFilmInTheViewer)
+{
+    WhenAsked([&](QWidget &dialog) {
+        Frame().CloseKino();
+        EXPECT_FALSE(dialog.isVisible());
+        EXPECT_FALSE(IsOpen());
+    });
+    Press("sbtExportAVI");
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !FindKino(); }));
+}
+
 TEST_F(KinoForm, TurnsToOtherFilmsFromTheirBeginning)
 {
     const IIsobr second = AddFilm(4, 0);

@@ -1,6 +1,7 @@
 #include "archive/databases/image_volume_writer.h"
 #include "support/busy_image.h"
 #include "support/dialog_answers.h"
+#include "support/input.h"
 #include "support/study_images.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/edited_study.h"
@@ -8,6 +9,7 @@
 #include "viewer/frame/frame_settings.h"
 
 #include <QLabel>
+#include <QPlainTextEdit>
 
 namespace {
 
@@ -28,6 +30,7 @@ protected:
         image->AddImgRef();
         Frame().ImportIsobr(image);
     }
+    const TImagesProtocolIDList Protocols = {{-1, 5, 7, ptDiagnost}};
     int SavedImages() { return Volume.RunSQL("select count(*) from IMAGES;").toInt(); }
 };
 
@@ -153,6 +156,85 @@ TEST_F(SavingWindow, GoesUnaskedWhenTheHostIsDoneWithTheStudy)
     BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 7});
     EXPECT_FALSE(Window->isVisible());
     EXPECT_EQ(SavedImages(), 0);
+}
+
+TEST_F(SavingWindow, StaysWhenItsStudyIsOpenedAgainBehindTheSave)
+{
+    for (const bool isHostDone : {false, true}) {
+        Frame().Images().Items(0)->SetModified(true);
+        if (isHostDone) {
+            Action(actSave).trigger();
+            BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 7});
+        } else {
+            WhenAsked([](QWidget &dialog) { Click(dialog, "All"); });
+            Window->close();
+        }
+        EXPECT_FALSE(Window->isVisible());
+        EXPECT_NE(BroadcastToForms(WM_MODULE_NOTIFY, meShowProtocols, Protocols), 0);
+        ASSERT_TRUE(SavingEnds());
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        ASSERT_TRUE(Window && Window->isVisible());
+        Frame().Images().Items(0)->SetModified(true); // drawn meanwhile
+        bool isAsked = false;
+        WhenAsked([&](QWidget &dialog) {
+            isAsked = true;
+            Click(dialog, "Cancel");
+        });
+        Window->close();
+        EXPECT_TRUE(isAsked);
+        ASSERT_TRUE(Window->isVisible());
+    }
+}
+
+// The host needs no answer of the user, who is just being asked.
+TEST_F(SavingWindow, AHostsCloseTakesTheQuestionBack)
+{
+    WhenAsked([](QWidget &) { BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 7}); });
+    Window->close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }));
+    EXPECT_EQ(SavedImages(), 0);
+}
+
+TEST_F(SavingWindow, ATextThatIsBeingTypedIsNotLost)
+{
+    Action(actSave).trigger();
+    ASSERT_TRUE(SavingEnds());
+    Window->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(Window));
+    TImageView &view = *Frame().ImagesPanel().ActiveImage();
+    Action(actIsmerLabel).trigger();
+    ClickMouse(view, {100, 100});
+    auto *const editor = view.findChild<QPlainTextEdit *>();
+    ASSERT_TRUE(editor);
+    TypeText(*editor, "очаг");
+    bool isAsked = false;
+    WhenAsked([&](QWidget &dialog) {
+        isAsked = true;
+        Click(dialog, "Cancel");
+    });
+    QTimer::singleShot(0, Window, [this] { Window->close(); });
+    QTest::qWait(20);
+    EXPECT_TRUE(isAsked);
+    ASSERT_TRUE(Window);
+    EXPECT_EQ(view.IsobrView()->MeasuringToolList().Count(), 1);
+}
+
+TEST_F(SavingWindow, AHostsCloseBehindASaveAsksNothing)
+{
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        if (QWidget *const question = QApplication::activeModalWidget()) {
+            ADD_FAILURE() << question->windowTitle().toStdString();
+            Click(*question, "Cancel");
+        }
+    });
+    user.start(1);
+    Action(actSave).trigger();
+    BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 7});
+    EXPECT_FALSE(Window->isVisible());
+    Import(3);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }, 60000));
+    EXPECT_EQ(SavedImages(), 2);
 }
 
 TEST_F(SavingWindow, ComesBackWithItsImagesWhenSavingFails)

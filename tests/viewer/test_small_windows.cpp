@@ -162,6 +162,7 @@ TEST_F(SmallWindows, FiltersAreTakenBackOneStep)
     Press(*filters, "Возврат");
     EXPECT_EQ(Pixels(*image), original);
     Press(*filters, "Выход");
+    QCoreApplication::processEvents();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_FALSE(Action(actFiltr).isChecked());
 }

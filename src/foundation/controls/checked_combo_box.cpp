@@ -181,7 +181,7 @@ void TkivCheckedComboBox::ShowChecks()
 void TkivCheckedComboBox::showPopup()
 {
     // Later: the combo box is still busy with the press or key that opens it.
-    QMetaObject::invokeMethod(this, TGuardedHandler([this] { DropDown(); }), Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, TGuardedHandler(this, [this] { DropDown(); }), Qt::QueuedConnection);
 }
 
 void TkivCheckedComboBox::DropDown()

@@ -1,5 +1,7 @@
 #include "foundation/controls/popup_form.h"
 
+#include "foundation/window_commands.h"
+
 #include <QAbstractScrollArea>
 #include <QApplication>
 #include <QEventLoop>
@@ -17,7 +19,8 @@ ThxPopupForm::ThxPopupForm(QWidget *opener) : QWidget(opener, Qt::Popup)
 
 int ThxPopupForm::ShowModal()
 {
-    const QPointer<ThxPopupForm> self(this); // the opener may close meanwhile
+    const TWindowCommand command(parent());
+    const QPointer<ThxPopupForm> self(this); // the opener may go meanwhile
     QEventLoop loop;
     connect(this, &QObject::destroyed, &loop, &QEventLoop::quit);
     FEndLoop = [&loop] { loop.quit(); };
@@ -46,16 +49,6 @@ void ThxPopupForm::hideEvent(QHideEvent *event)
         FEndLoop();
 }
 
-bool ThxPopupForm::IsOpener(const QObject *receiver) const
-{
-    for (const QObject *opener = parent(); opener; opener = opener->parent())
-        if (opener == receiver)
-            return true;
-    return false;
-}
-
-// A window that is told to close would delete the popup while its owner waits for the answer:
-// like a click outside, the first attempt closes the popup alone.
 bool ThxPopupForm::eventFilter(QObject *receiver, QEvent *event)
 {
     switch (event->type()) {
@@ -66,12 +59,6 @@ bool ThxPopupForm::eventFilter(QObject *receiver, QEvent *event)
     case QEvent::MouseButtonDblClick:
     case QEvent::MouseMove:
         break;
-    case QEvent::Close:
-        if (!IsOpener(receiver))
-            return false;
-        event->ignore();
-        Finish(mrCancel);
-        return true;
     default:
         return false;
     }

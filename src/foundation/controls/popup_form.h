@@ -28,8 +28,6 @@ protected:
     void hideEvent(QHideEvent *event) override;
 
 private:
-    bool IsOpener(const QObject *receiver) const;
-
     int FModalResult = mrNone;
     std::function<void()> FEndLoop;
 };

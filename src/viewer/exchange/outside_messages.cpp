@@ -166,9 +166,10 @@ std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray 
         return 0;
     }
     TframeAnalisIsobr &frame = *inUse;
+    const TWindowCommand command(&frame);
     const bool showsHostStudies = frame.Mode() == raSmotr || frame.Mode() == raRedakt;
     const auto importLater = [&](std::chrono::milliseconds delay, const std::function<void()> &import) {
-        QTimer::singleShot(delay, &frame, TGuardedHandler([&frame, import] {
+        QTimer::singleShot(delay, &frame, TGuardedHandler(&frame, [&frame, import] {
                                if (IsOpen(frame))
                                    import();
                            }));

@@ -3,6 +3,7 @@
 #include "foundation/input_query.h"
 #include "foundation/message_dialog.h"
 #include "foundation/wait_cursor.h"
+#include "foundation/window_commands.h"
 #include "image_model/processing/image_filters.h"
 #include "image_model/study/patient.h"
 #include "image_model/study/study_item.h"
@@ -111,7 +112,7 @@ void TfrmAnalisImageFlu::Print()
     const IIsobr active = ActiveImage();
     if (!active)
         return;
-    delete FPrintForm;
+    DeleteWindow(FPrintForm);
     FPrintedImages.Clear();
     for (const IIsobr &image : PatientImages(active))
         FPrintedImages.Add(image); // they go on to belong to the series of this window

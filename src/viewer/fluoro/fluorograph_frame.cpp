@@ -1,6 +1,7 @@
 #include "viewer/fluoro/fluorograph_frame.h"
 
 #include "foundation/settings_file.h"
+#include "foundation/window_commands.h"
 #include "image_model/image/palettes.h"
 #include "image_model/study/study_item.h"
 #include "viewer/fluoro/fluorograph_settings.h"
@@ -119,7 +120,7 @@ void TfrmAnalisImageFlu::ImageListChanged()
 
 void TfrmAnalisImageFlu::SetProtocolList(const TImagesProtocolIDList &protocols)
 {
-    delete FPrintForm;
+    DeleteWindow(FPrintForm);
     FPrintedImages.Clear();
     FSeriesRow->ShowImages({});
     FPanelIsobr->ClearPanelAll();

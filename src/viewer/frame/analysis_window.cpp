@@ -46,4 +46,6 @@ std::intptr_t TfrmAnalisIsobr::HandleFormMessage(const TFormMessage &message)
 void TfrmAnalisIsobr::closeEvent(QCloseEvent *event)
 {
     event->setAccepted(FframeAnalisIsobr->QueryClose());
+    if (event->isAccepted())
+        Tag = -1; // it is deleted soon: a host that asks for its study needs another window
 }

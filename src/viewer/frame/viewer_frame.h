@@ -124,6 +124,7 @@ public:
 protected:
     void wheelEvent(QWheelEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    void showEvent(QShowEvent *event) override;
 
 private:
     TfrmIsmerDLG *IsmerForm() const; // null: it is not open

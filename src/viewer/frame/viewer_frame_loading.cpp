@@ -1,6 +1,7 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include "archive/load_host_images_thread.h"
+#include "foundation/window_commands.h"
 #include "platform/files/paths.h"
 #include "viewer/exchange/outside_imports.h"
 #include "viewer/frame/actions/kino_action.h"
@@ -10,6 +11,7 @@
 #include "viewer/frame/status_line.h"
 #include "viewer/saving/saving_actions.h"
 
+#include <QApplication>
 #include <QLabel>
 #include <QProgressBar>
 
@@ -107,6 +109,9 @@ void TframeAnalisIsobr::StopLoadImages()
 
 bool TframeAnalisIsobr::QueryClose(bool closesWindow)
 {
+    const TWindowCommand command(this); // a host can ask while the user is being asked
+    if (QWidget *const edited = QApplication::focusWidget(); edited && BelongsTo(edited, *this))
+        edited->clearFocus(); // a text that is being typed counts
     if (IsLoading()
         && ShowMessageDlg("Загрузка изображений не завершена. Прервать загрузку?", mtConfirmation,
                           {mbYes, mbCancel})

@@ -1,9 +1,12 @@
 #include "viewer/frame/viewer_frame.h"
 
+#include "foundation/window_commands.h"
 #include "platform/window_hub.h"
 #include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/panels/window_notices.h"
 #include "viewer/saving/saving_actions.h"
+
+#include <QShowEvent>
 
 namespace {
 
@@ -46,10 +49,14 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         if (FReshim == raRedakt) {
             if (!IsProtocol(current, *protocol))
                 break;
-            FReshim = raSmotr; // the host has done with it, and relies on the window going
-            FSavingActions->SetEditing(false);
+            WhenNoCommandRuns(*window(), [this] { // the host has done with it, and relies on the window going
+                FSavingActions->GiveUpUnsaved();
+                if (!window()->close() && window()->isVisible())
+                    FSavingActions->Keep();
+            });
+            break;
         }
-        window()->close();
+        CloseWindow(*window());
         break;
     case meNextImage:
         if (const TImageView *view = FPanelIsobr->ActiveImage(); view && view->IsobrView())
@@ -62,7 +69,7 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
         break;
     case meCloseSingleProtocol:
         if (FProtocolIsslDataList.size() == 1 && IsProtocol(current, *protocol))
-            window()->close();
+            CloseWindow(*window());
         break;
     default:
         break;
@@ -70,8 +77,16 @@ std::intptr_t TframeAnalisIsobr::WMMessageForm(const TFormMessage &message)
     return 0;
 }
 
+void TframeAnalisIsobr::showEvent(QShowEvent *event)
+{
+    if (!event->spontaneous())
+        FSavingActions->Keep(); // its window may have been hidden, to go after a save
+    QWidget::showEvent(event);
+}
+
 std::intptr_t TframeAnalisIsobr::BringToFront()
 {
+    KeepWindow(*window());
     window()->setWindowState(window()->windowState() & ~Qt::WindowMinimized);
     window()->show();
     window()->raise();

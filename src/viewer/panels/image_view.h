@@ -110,6 +110,7 @@ public:
     std::function<void(QPainter &)> OnPaintOver; // over the ready picture, within the image area
 
 protected:
+    bool event(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;

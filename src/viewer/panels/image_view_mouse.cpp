@@ -1,5 +1,6 @@
 #include "viewer/panels/image_view.h"
 
+#include "foundation/window_commands.h"
 #include "image_model/image/cursors.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "viewer/panels/overlays/bitmap_overlay_hand.h"
@@ -48,6 +49,13 @@ ThxCustomMeasuringTool *TImageView::MeasuringTool() const
     return FMeasuringTool && FItem && FItem->Isobr->MeasuringToolList().Contains(FMeasuringTool)
                ? FMeasuringTool
                : nullptr;
+}
+
+// A click can lead to a dialog.
+bool TImageView::event(QEvent *event)
+{
+    const TWindowCommand command(this);
+    return QWidget::event(event);
 }
 
 void TImageView::mousePressEvent(QMouseEvent *event)
@@ -394,7 +402,7 @@ void TImageView::mouseDoubleClickEvent(QMouseEvent *event)
     FMouseWheel = false;
     if (OnPaintDrawing) // quick clicks draw too
         return mousePressEvent(event);
-    if (event->button() != Qt::LeftButton || MeasuringTool())
+    if (event->button() != Qt::LeftButton || MeasuringTool() || OverSelectMark(event->pos()))
         return; // the release still places a point of the tool
     if (FOverlayHand->DblClick(*event))
         return;

@@ -122,7 +122,8 @@ void TfrmProtezKatalog::LineDrawn(const std::shared_ptr<TkivIsmerLine> &line)
     btnKalibr->setChecked(false);
     pnlProtezPanel->SetDrawing(false);
     // The question waits until the mouse is free again.
-    QMetaObject::invokeMethod(this, TGuardedHandler([this, line] { Calibrate(line); }), Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, TGuardedHandler(this, [this, line] { Calibrate(line); }),
+                              Qt::QueuedConnection);
 }
 
 void TfrmProtezKatalog::Calibrate(const std::shared_ptr<TkivIsmerLine> &line)

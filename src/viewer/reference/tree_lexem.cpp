@@ -47,7 +47,7 @@ TfrmTreeLexem::TfrmTreeLexem(QWidget *parent, ITreeLexemOwner *owner) : QWidget(
     FTree->SetMultiSelect(true);
     FTree->SetMultiSelectStyle(msControlSelect | msShiftSelect | msSiblingOnly);
     FTree->ClicksAdd = false;
-    FTree->OnChange = TGuardedHandler([this](TkivTreeNode *) { SelectionChanged(); }); // amid a click
+    FTree->OnChange = TGuardedHandler(this, [this](TkivTreeNode *) { SelectionChanged(); }); // amid a click
     FTree->OnEditing = [this](TkivTreeNode *) { return !IsReadOnly(); };
     FTree->OnEdited = [this](TkivTreeNode *node, QString &text) { TextEdited(*node, text); };
     FTree->OnDeletion = [this](TkivTreeNode *node) {
@@ -151,7 +151,7 @@ void TfrmTreeLexem::Rebuild()
 
 void TfrmTreeLexem::RebuildLater()
 {
-    QMetaObject::invokeMethod(this, TGuardedHandler([this] { Rebuild(); }), Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, TGuardedHandler(this, [this] { Rebuild(); }), Qt::QueuedConnection);
 }
 
 void TfrmTreeLexem::SelectionChanged()

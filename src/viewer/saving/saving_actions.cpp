@@ -129,11 +129,22 @@ void TSavingActions::SaveDBFinished(bool allSaved)
     const TAfterSave next = allSaved ? FAfterSave : asStay;
     QWidget &window = *FFrame.window();
     if (next == asRelease)
-        SetEditing(false); // the user has said what to do with the rest
-    else if (!window.isVisible())
-        window.show();
+        GiveUpUnsaved(); // the user has said what to do with the rest
+    else if (!window.isVisible() && (next == asStay || !FUnsavedGivenUp))
+        window.show(); // to stay, or to ask
     if (next != asStay)
         window.close();
+}
+
+void TSavingActions::GiveUpUnsaved()
+{
+    FUnsavedGivenUp = true;
+}
+
+void TSavingActions::Keep()
+{
+    FUnsavedGivenUp = false;
+    FAfterSave = asStay;
 }
 
 bool TSavingActions::QueryClose(bool closesWindow)
@@ -145,7 +156,7 @@ bool TSavingActions::QueryClose(bool closesWindow)
         }
         return false;
     }
-    if (!FEditing)
+    if (!FEditing || FUnsavedGivenUp)
         return true;
     std::vector<IIsobr> images;
     const bool mayClose = AskWhatToSave(images);

@@ -23,6 +23,8 @@ public:
     // closes then hides, and goes when all is saved.
     bool QueryClose(bool closesWindow);
     bool SaveImagesToDB(std::vector<IIsobr> images); // false for none
+    void GiveUpUnsaved();                            // a close asks nothing about it
+    void Keep(); // the window is needed again, whatever it was to do after a save
 
 private:
     enum TAfterSave : std::uint8_t { asStay, asCloseAgain, asRelease };
@@ -38,7 +40,7 @@ private:
     TframeAnalisIsobr &FFrame;
     TViewerActions &FActions;
     const TdtmAnalisIMG &FDataModule;
-    bool FEditing = false;
+    bool FEditing = false, FUnsavedGivenUp = false;
     QPointer<TfrmSaveDBProgress> FfrmSaveDBProgress; // null: nothing is being saved
     TAfterSave FAfterSave = asStay;
 };

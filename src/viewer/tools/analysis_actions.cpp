@@ -10,7 +10,7 @@
 #include "viewer/tools/image_merging_dlg.h"
 
 TAnalysisActions::TAnalysisActions(TframeAnalisIsobr &frame, const TViewerActions &actions)
-    : FFrame(frame), FActions(actions)
+    : QObject(&frame), FFrame(frame), FActions(actions)
 {
     ConnectHandler(&actions[actSetImageFragment], &QAction::triggered, this,
                    &TAnalysisActions::SetImageFragment);

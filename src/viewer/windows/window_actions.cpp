@@ -11,7 +11,7 @@
 #include <utility>
 
 TWindowActions::TWindowActions(const TViewerActions &actions, TfrmPanelImageAll &panels, TLexemImages &lexems)
-    : FActions(actions), FPanels(panels), FLexems(lexems), FMagnifier(panels)
+    : QObject(&panels), FActions(actions), FPanels(panels), FLexems(lexems), FMagnifier(panels)
 {
     ConnectHandler(&actions[actLupa], &QAction::toggled, this, [this](bool on) {
         if (!on)

@@ -136,5 +136,7 @@ TEST(PopupForm, AnOpenerToldToCloseOutlivesIt)
         EXPECT_EQ(popup.ShowModal(), mrCancel);
         ASSERT_TRUE(opener);
     }
-    EXPECT_TRUE(opener->close());
+    QCoreApplication::processEvents();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(opener) << "it was told to close";
 }

@@ -199,6 +199,9 @@ TEST_F(ViewMouse, ADoubleClickMayRebuildTheGridUnderIt)
         Window.Panel().SetColRowCount(1, 1);
     };
     TImageView &view = Window.View(3);
+    const QPoint mark = view.GetSelectMarkRect().center();
+    QTest::mouseDClick(Window.windowHandle(), Qt::LeftButton, {}, view.mapTo(&Window, mark));
+    EXPECT_GT(Window.Panel().ImageViewCount(), 1) << "quick clicks select";
     QTest::mouseDClick(Window.windowHandle(), Qt::LeftButton, {}, view.mapTo(&Window, QPoint(50, 50)));
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_EQ(Window.Panel().ImageViewCount(), 1);

@@ -3,6 +3,7 @@
 #include "platform/errors.h"
 #include "support/dialog_answers.h"
 #include "support/full_disk.h"
+#include "support/input.h"
 #include "support/programs.h"
 #include "support/stuck_disk.h"
 #include "viewer/print/paper_delivery.h"
@@ -15,6 +16,7 @@
 #include <QFile>
 #include <QImage>
 #include <QScopeGuard>
+#include <QSpinBox>
 
 namespace {
 
@@ -210,6 +212,18 @@ TEST_F(PrintWindow, TheSheetTakesThePaperThatIsChosen)
     EXPECT_NEAR(Sheets().Target().PageSizeMM().width(), 210, 1);
     EXPECT_NEAR(Sheets().Target().PageSizeMM().height(), 148, 1);
     EXPECT_GT(Sheets().SheetSize().width(), Sheets().SheetSize().height());
+}
+
+TEST_F(PrintWindow, GoesWithANumberHalfTyped)
+{
+    AddImages(1);
+    Open();
+    Form->activateWindow();
+    auto *const columns = Form->findChild<QSpinBox *>();
+    columns->setFocus();
+    columns->selectAll();
+    TypeText(*columns, "3");
+    Form.reset();
 }
 
 // Who places a window that grows afterwards puts its title bar above the screen.

@@ -60,7 +60,7 @@ TfrmAnalisIsobrQueryRetrieve::TfrmAnalisIsobrQueryRetrieve(const TdtmAnalisIMG &
     FillServers(settings.RemoteServerNameDef);
 
     // The window is of use without it, and has the field for another port.
-    QMetaObject::invokeMethod(this, TGuardedHandler([this] { StartServer(); }), Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, TGuardedHandler(this, [this] { StartServer(); }), Qt::QueuedConnection);
     FSendThread = std::make_shared<TSendCmdMoveThread>(
         FImagesFolder, [this](const auto &receipt, TStudyStatus status) { RetrieveGoesOn(receipt, status); });
     FSendThread->Start();

@@ -16,7 +16,7 @@
 #include <QActionGroup>
 #include <QFileInfo>
 
-TExport3D::TExport3D(TframeAnalisIsobr &frame, TViewerActions &actions) : FFrame(frame)
+TExport3D::TExport3D(TframeAnalisIsobr &frame, TViewerActions &actions) : QObject(&frame), FFrame(frame)
 {
     new QActionGroup(&ppm3DObrab);
     const TFrameSettings &settings = FrameSettings();

@@ -13,7 +13,12 @@
 
 TIsmerDialogAction::TIsmerDialogAction(QWidget &frame, TfrmPanelImageAll &panels, QAction &open,
                                        QActionGroup &mouseTools, const TdtmAnalisIMG &dataModule)
-    : FFrame(frame), FPanels(panels), FOpen(open), FMouseTools(mouseTools), FDataModule(dataModule)
+    : QObject(&frame),
+      FFrame(frame),
+      FPanels(panels),
+      FOpen(open),
+      FMouseTools(mouseTools),
+      FDataModule(dataModule)
 {
     ConnectHandler(&open, &QAction::toggled, this, [this](bool on) {
         if (on)

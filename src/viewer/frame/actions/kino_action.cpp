@@ -8,14 +8,15 @@
 #include "viewer/frame/viewer_frame.h"
 
 TKinoAction::TKinoAction(TframeAnalisIsobr &frame, const TdtmAnalisIMG &dataModule)
-    : FFrame(frame), FDataModule(dataModule)
+    : QObject(&frame), FFrame(frame), FDataModule(dataModule)
 {
     ConnectHandler(&frame.Actions()[actKino], &QAction::triggered, this, &TKinoAction::Execute);
 }
 
 void TKinoAction::Close()
 {
-    delete FfrmKino;
+    // A new one opens for another film while this one is still at work.
+    DeleteWindow(std::exchange(FfrmKino, nullptr));
 }
 
 void TKinoAction::Execute()

@@ -72,7 +72,11 @@ bool TMeasuringActions::THeldTool::Exists() const
 
 TMeasuringActions::TMeasuringActions(const TViewerActions &actions, TfrmPanelImageAll &panels,
                                      TLexemImages &lexems)
-    : FActions(actions), FPanels(panels), FLexems(lexems), ppmSelectVolume(new TVolumeMenu(&panels))
+    : QObject(&panels),
+      FActions(actions),
+      FPanels(panels),
+      FLexems(lexems),
+      ppmSelectVolume(new TVolumeMenu(&panels))
 {
     CreateKindMenus();
     CreateToolMenu();
@@ -169,10 +173,11 @@ void TMeasuringActions::MeasuringToolCreated(ThxCustomMeasuringTool &tool)
     FActions[actIsmerLabel].setChecked(false);
     // Asks when the mouse has been dealt with.
     if (FActions[actCalibration].isChecked() && tool.ToolID() == ThxMeasuringLine::ID)
-        QMetaObject::invokeMethod(this,
-                                  TGuardedHandler([this, line = THeldTool{tool.Image().shared_from_this(),
-                                                                          &tool}] { Calibrate(line); }),
-                                  Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this,
+            TGuardedHandler(
+                this, [this, line = THeldTool{tool.Image().shared_from_this(), &tool}] { Calibrate(line); }),
+            Qt::QueuedConnection);
     if (auto *const area = dynamic_cast<TCustomArea *>(&tool); area && FActions[actIsmerVolume].isChecked())
         ppmSelectVolume->AddArea(*area);
 }

@@ -31,7 +31,7 @@ QActionGroup *AddChoices(QMenu &menu, std::span<const char *const> captions)
 } // namespace
 
 TMPRActions::TMPRActions(const TViewerActions &actions, TfrmPanelImageAll &panels)
-    : FActions(actions), FPanels(panels), FModes(AddChoices(ppmMPRMode, Modes))
+    : QObject(&panels), FActions(actions), FPanels(panels), FModes(AddChoices(ppmMPRMode, Modes))
 {
     FModes->actions().front()->setChecked(true);
     ConnectHandler(FModes, &QActionGroup::triggered, this, [this](QAction *item) {

@@ -59,7 +59,7 @@ TPrintedProtocol TPrintActions::PrintedProtocol() const
 
 void TPrintActions::Print()
 {
-    delete FPrintForm;
+    DeleteWindow(FPrintForm);
     FPrintForm =
         OpenPrintForm(FPanels, FDataModule, *FPanels.GetIsobrList(), PrintedProtocol(), FSettingsFile);
 }

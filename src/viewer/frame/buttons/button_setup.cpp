@@ -4,7 +4,6 @@
 
 #include <QDialog>
 #include <QListWidget>
-#include <QPointer>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -40,8 +39,7 @@ bool SetUpButtons(TfrmAnalisImgButtons &buttons)
     dialog.resize(units.Horz(280), units.Vert(300));
     CentreOnActiveScreen(dialog);
 
-    const QPointer window(&buttons); // can close meanwhile
-    if (dialog.exec() != QDialog::Accepted || !window)
+    if (dialog.exec() != QDialog::Accepted)
         return false;
     for (int row = 0; row < list->count(); ++row)
         choices[static_cast<std::size_t>(list->item(row)->data(Qt::UserRole).toInt())].Shown =
