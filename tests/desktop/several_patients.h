@@ -35,10 +35,8 @@ protected:
         EXPECT_TRUE(QTest::qWaitForWindowActive(Window));
         EXPECT_TRUE(QTest::qWaitFor([this] { return !Frame().IsLoading(); }, 60000));
         for (int i = 0; i < 3; ++i) {
-            const IProtocolItem study = Frame().Images().GetProtocolItem(i);
             for (int number = 1; number <= 5; ++number) {
-                const auto value = [i](int x, int y) { return PatientsValues * i + x + y; };
-                const IIsobr image = TMadeImage{.NumberIsobr = number, .Value = value}(study);
+                const IIsobr image = Slice(i, number, 2 * number);
                 image->AddImgRef();
                 Frame().ImportIsobr(image);
             }
@@ -54,6 +52,16 @@ protected:
     static std::string PatientOf(const IIsobr &image)
     {
         return image ? image->Protocol()->ProtocolData().PatientName.toStdString() : "nobody";
+    }
+
+    // Of the first series, at that height in the patient.
+    IIsobr Slice(int patient, int number, double z) const
+    {
+        return TMadeImage{.NumberIsobr = number,
+                          .Position = {0, 0, z},
+                          .Value = [patient](int x, int y) { return PatientsValues * patient + x + y; },
+                          .Elements = {{0x00100010, Patients[patient]}}}(
+            Frame().Images().GetProtocolItem(patient));
     }
 
     TframeAnalisIsobr &Frame() const { return Window->Frame(); }

@@ -1,130 +1,130 @@
-#include "desktop/several_patients.h"
-#include "foundation/message_dialog.h"
-#include "measure/measuring_tools/measuring_tool_list.h"
+#include "desktop/random_user.h"
+#include "viewer/cine/kino_form.h"
+#include "viewer/exchange/export_menu.h"
 #include "viewer/frame/series_strip/select_serii.h"
 #include "viewer/panels/scroll_bar.h"
+#include "viewer/print/print_form.h"
+#include "viewer/windows/filter_window.h"
 
-#include <QLabel>
+#include <QDir>
 #include <QPlainTextEdit>
-#include <QPushButton>
-#include <QTimer>
+#include <QToolButton>
 
-#include <cstring>
-#include <map>
-#include <random>
+#include <set>
 
 // A user who does whatever comes to hand. RANDOM_USER_STEPS asks for more steps than a quick run has.
 
 namespace {
 
-struct TLook {
-    int Width = 0, Height = 0, Tools = 0;
-    std::vector<std::uint8_t> Pixels;
-    bool operator==(const TLook &) const = default;
-    int Brightest() const
-    {
-        std::int16_t brightest = 0, value = 0;
-        for (std::size_t i = 0; i + sizeof value <= Pixels.size(); i += sizeof value) {
-            std::memcpy(&value, &Pixels[i], sizeof value);
-            brightest = std::max(brightest, value);
-        }
-        return brightest;
-    }
-};
-
-TLook LookOf(TIsobr &image)
-{
-    const TImgRef inUse(image);
-    const std::uint8_t *const bits = image.BitsPtr();
-    return {image.Width(), image.Height(), image.MeasuringToolList().Count(),
-            bits ? std::vector(bits, bits + image.SizeIsobr()) : std::vector<std::uint8_t>()};
-}
-
-class RandomUser : public SeveralPatients, public testing::WithParamInterface<int> {
+// What leaves the window, or is done to its images in another one.
+class RandomUser : public RandomUserBase {
 protected:
-    RandomUser()
+    void Export()
     {
-        QObject::connect(&FAnswers, &QTimer::timeout, [this] { Answer(); });
-        FAnswers.start(5);
+        const std::string patient = ActivePatient();
+        if (!ActiveImage() || !Action(actExport).isEnabled())
+            return;
+        const QList<QMenu *> menus = Frame().findChildren<QMenu *>();
+        const auto isExport = [](QMenu *menu) { return dynamic_cast<TExportMenu *>(menu) != nullptr; };
+        (*std::ranges::find_if(menus, isExport))->actions().front()->trigger();
+        std::set<std::string> exported;
+        for (const QFileInfo &file : QDir(Folder.path()).entryInfoList(QDir::Files)) {
+            TIsobr image;
+            image.LoadFromFileDicom(file.filePath());
+            const std::string name = image.GetDicomPatientName().toStdString();
+            EXPECT_EQ(name, PatientWithPixelsOf(LookOf(image)));
+            exported.insert(name);
+            QFile::remove(file.filePath());
+        }
+        EXPECT_TRUE(exported.contains(patient)) << patient;
     }
 
-    int Any(std::size_t count) { return static_cast<int>(FRandom() % count); }
-    TPanelImage &AnyPanel() { return Panel(Any(Area().ImagePanels().size())); }
-    TImageView &AnyView()
+    // What the patient's device has sent since then is a second phase.
+    void SplitByPhases()
     {
-        TPanelImage *panel = &AnyPanel();
-        while (!panel->isVisible()) // beside an enlarged plane
-            panel = &AnyPanel();
-        return *panel->ImageView(Any(static_cast<std::size_t>(panel->ImageViewCount())));
-    }
-    void Trigger(TViewerAction action) const
-    {
-        if (Action(action).isEnabled() && Action(action).isVisible())
-            Action(action).trigger();
-    }
-
-    // Of menus the first command; questions get any answer.
-    void Answer()
-    {
-        if (QWidget *const popup = QApplication::activePopupWidget()) {
-            QTest::keyClick(popup, FChoose ? Qt::Key_Down : Qt::Key_Escape);
-            if (FChoose)
-                QTest::keyClick(popup, Qt::Key_Return);
-        } else if (auto *const question = dynamic_cast<TMessageForm *>(QApplication::activeModalWidget())) {
-            if (question->Message->text().startsWith("Удалить изображение")) {
-                EXPECT_TRUE(question->Message->text().toStdString().ends_with(ActivePatient()));
+        ShowSeries();
+        for (int i = 0; i < 3; ++i)
+            if (ActivePatient() == Patients[i]) {
+                const IIsobr image = Slice(i, 100 + Frame().Images().Count(), 4);
+                image->AddImgRef();
+                Frame().ImportIsobr(image);
             }
-            const auto buttons = question->findChildren<QPushButton *>();
-            buttons[Any(static_cast<std::size_t>(buttons.size()))]->click();
-        }
-    }
-    void ChooseFrom(TViewerAction menu)
-    {
-        FChoose = true;
-        Trigger(menu);
-        EXPECT_TRUE(QTest::qWaitFor([] { return !QApplication::activePopupWidget(); }));
-        FChoose = false;
+        Frame().ImageListChanged();
+        Trigger(actSeriiPhase);
     }
 
-    void Remember()
+    void Print()
     {
-        FKnown.clear();
-        for (const IIsobr &image : Frame().Images().Images())
-            FKnown[image] = LookOf(*image);
-    }
-    void Check(const std::vector<IIsobr> &meant, const std::string &patient) const
-    {
-        const TPanelImage *const active = Area().ActivePanel();
-        ASSERT_TRUE(active);
-        EXPECT_TRUE(active->isVisible());
-        EXPECT_EQ(std::ranges::count_if(Frame().findChildren<QWidget *>(),
-                                        [&](QWidget *child) {
-                                            const auto *const panel = dynamic_cast<TPanelImage *>(child);
-                                            return panel && panel->PanelImageOwner() == &Area()
-                                                   && panel->Active();
-                                        }),
-                  1);
-        for (const IIsobr &image : Area().GetListActiveImages()->Images())
-            EXPECT_TRUE(std::ranges::any_of(Area().ImagePanels(), [&](const TPanelImage *panel) {
-                return panel->isVisible() && panel->IsobrListPanel().Contains(image);
-            }));
-        for (const IIsobr &image : Frame().Images().Images()) {
-            const TLook look = LookOf(*image);
-            EXPECT_EQ(PatientOf(image), Patients[look.Brightest() / PatientsValues]) << "whose pixels it has";
-            const auto known = FKnown.find(image);
-            if (known == FKnown.end() || look == known->second)
-                continue;
-            EXPECT_TRUE(image->Modified() || !image->IsSavedBD()) << "a change would be lost";
-            EXPECT_TRUE(std::ranges::find(meant, image) != meant.end() || PatientOf(image) == patient
-                        || PatientOf(image) == ActivePatient())
-                << "an image of " << PatientOf(image) << " has changed in place of " << patient;
-        }
+        Trigger(actPrint);
+        auto *const form = ShownWindow<TfrmPrintIsobr>();
+        if (!form)
+            return;
+        EXPECT_TRUE(QTest::qWaitForWindowActive(form));
+        TPanelImage *source = nullptr;
+        for (QWidget *const child : form->findChildren<QWidget *>())
+            if (auto *const panel = dynamic_cast<TPanelImage *>(child); panel && !panel->PanelImageOwner())
+                source = panel;
+        const TImageView &view = *source->ImageView(Any(static_cast<std::size_t>(source->ImageViewCount())));
+        QTest::mouseClick(form->windowHandle(), Qt::LeftButton, {}, view.mapTo(form, view.rect().center()));
+        std::vector<IIsobr> chosen, placed;
+        for (const IIsobrPanelItem &item : source->GetActiveItemList())
+            chosen.push_back(item->Isobr);
+        form->Action(paClearAll).trigger();
+        form->Action(paMoveToList).trigger();
+        const TIsobrListPanel &sheet = form->Sheets().PanelImagePrintCurr()->ActivePanel()->IsobrListPanel();
+        for (int i = 0; i < sheet.Count(); ++i)
+            placed.push_back(sheet.Items(i)->Isobr);
+        EXPECT_EQ(placed, chosen);
+        form->close();
     }
 
-    std::map<IIsobr, TLook> FKnown;
-    std::mt19937 FRandom{static_cast<unsigned>(GetParam())};
-    bool FChoose = false;
-    QTimer FAnswers;
+    void DrawInFilm()
+    {
+        ShowSeries();
+        if (!ActiveImage())
+            return;
+        const std::string patient = ActivePatient();
+        Area().ActivePanel()->SelectAllImages(true);
+        Trigger(actKino);
+        auto *const kino = ShownWindow<TfrmKino>();
+        if (!kino)
+            return;
+        EXPECT_TRUE(QTest::qWaitForWindowActive(kino));
+        Action(actIsmerLine).setChecked(true);
+        const TImageView &view = *kino->ImagePanels().front()->ImageView(0);
+        const IIsobr film = view.IsobrView();
+        EXPECT_EQ(PatientOf(film), patient);
+        const int lines = film->MeasuringToolList().Count();
+        const QPoint from = view.mapTo(kino, view.rect().center());
+        QTest::mousePress(kino->windowHandle(), Qt::LeftButton, {}, from);
+        QTest::mouseMove(kino->windowHandle(), from + QPoint(40, 20));
+        QTest::mouseRelease(kino->windowHandle(), Qt::LeftButton, {}, from + QPoint(40, 20));
+        EXPECT_EQ(film->MeasuringToolList().Count(), lines + 1);
+        Action(actIsmerLine).setChecked(false);
+        if (Any(2))
+            kino->findChild<QToolButton *>("sbtSaveOne")->click();
+        kino->close();
+    }
+
+    void Filter()
+    {
+        ShowSeries();
+        if (!Action(actFiltr).isEnabled())
+            return;
+        Action(actFiltr).setChecked(true);
+        const auto press = [](const char *caption) {
+            for (auto *const button : ShownWindow<TfrmFiltr>()->findChildren<QPushButton *>())
+                if (button->text() == caption)
+                    return button->click();
+        };
+        press("Медиан. 1");
+        if (Any(2)) {
+            press("Возврат");
+            for (const auto &[image, look] : FKnown)
+                EXPECT_EQ(LookOf(*image), look);
+        }
+        Action(actFiltr).setChecked(Any(2));
+    }
 };
 
 } // namespace
@@ -218,6 +218,11 @@ TEST_P(RandomUser, ChangesWhatIsOnTheScreen)
         {"sectors", [&] { Trigger(actSectorViewing); }},
         {"MPR", [&] { Trigger(actMPR); }},
         {"saved planes", [&] { Trigger(actMPRSave); }},
+        {"phases", [&] { SplitByPhases(); }},
+        {"export", [&] { Export(); }},
+        {"print", [&] { Print(); }},
+        {"film", [&] { DrawInFilm(); }},
+        {"filter", [&] { Filter(); }},
         {"new image", [&] {
              if (!ActiveImage() || !Action(actImport).isEnabled())
                  return;
