@@ -9,6 +9,7 @@
 #include "platform/files/folders.h"
 #include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
+#include "viewer/exchange/nameless_export.h"
 #include "viewer/panels/output/picture_file.h"
 #include "viewer/panels/panel_image.h"
 
@@ -155,12 +156,14 @@ TImagesToExport::TImagesToExport(TPanelImage &panel) : Selected(HasSelection(pan
     if (!Selected) {
         for (const IIsobrPanelItem &active : panel.GetActiveItemList())
             Items.push_back({&panel, active});
-        return;
+    } else {
+        for (TPanelImage *const one : PanelsWith(panel))
+            for (int i = 0; i < one->IsobrListPanel().Count(); ++i)
+                if (const IIsobrPanelItem &item = one->IsobrListPanel().Items(i);
+                    item->IsobrPanelData.Selected)
+                    Items.push_back({one, item});
     }
-    for (TPanelImage *const one : PanelsWith(panel))
-        for (int i = 0; i < one->IsobrListPanel().Count(); ++i)
-            if (const IIsobrPanelItem &item = one->IsobrListPanel().Items(i); item->IsobrPanelData.Selected)
-                Items.push_back({one, item});
+    LeaveNamedDocumentsOut(Items, [](const TItem &item) { return item.Item->Isobr; });
 }
 
 void ExportImages(const TImagesToExport &images, const QString &fileName)
@@ -200,11 +203,13 @@ void ExportImages(const TImagesToExport &images, const QString &fileName)
 
 std::vector<IIsobr> ImagesForDirectory(TPanelImage &panel)
 {
-    if (!HasSelection(panel))
-        return LoadedImages(panel);
     std::vector<IIsobr> images;
-    for (const IIsobrPanelItem &item : panel.GetActiveItemList())
-        images.push_back(item->Isobr);
+    if (HasSelection(panel))
+        for (const IIsobrPanelItem &item : panel.GetActiveItemList())
+            images.push_back(item->Isobr);
+    else
+        images = LoadedImages(panel);
+    LeaveNamedDocumentsOut(images);
     return images;
 }
 

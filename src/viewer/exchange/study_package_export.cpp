@@ -5,6 +5,7 @@
 #include "image_model/study/study_item.h"
 #include "platform/errors.h"
 #include "platform/text/code_page.h"
+#include "viewer/exchange/nameless_export.h"
 #include "viewer/module/lexem_images.h"
 
 #include <QCoreApplication>
@@ -82,6 +83,8 @@ TStudyPackageExport::TStudyPackageExport(const QString &folder)
 
 void TStudyPackageExport::AddImage(const IIsobr &image)
 {
+    if (!MayLeave(image))
+        return;
     const IProtocolItem item = image->Protocol();
     const TImgRef pixels(*image);
     if (!FStudies.contains(item))

@@ -13,12 +13,14 @@
 #include "viewer/exchange/disc_export.h"
 #include "viewer/exchange/export_menu.h"
 #include "viewer/exchange/image_export.h"
+#include "viewer/exchange/nameless_export.h"
 #include "viewer/exchange/outside_imports.h"
 #include "viewer/exchange/study_package_export.h"
 
 #include <QDirIterator>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QScopeGuard>
 
 namespace {
 
@@ -116,6 +118,26 @@ TEST_F(ImageExport, AnAnonymousPackageNamesNobody)
     }
     EXPECT_EQ(count, 8);
     EXPECT_FALSE(QFile::exists(Package.filePath("protocol.pdf")));
+}
+
+TEST_F(ImageExport, DocumentsStayWhileNamesAreHidden)
+{
+    const auto document = TMadeDicom{1, 1, 8}(std::vector<std::uint8_t>{1});
+    document->Attributes().AddVariant(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.104.1");
+    const IIsobr image = std::make_shared<TIsobr>();
+    image->LoadDicomImage(*document);
+    image->SetProtocol(Frame().Images().ProtocolCurr());
+    Frame().Images().AddNewIsobr(image, false, 0);
+    ASSERT_EQ(Frame().Images().Count(), 4);
+    EXPECT_EQ(ImagesForDirectory(Panel()).size(), 4U);
+
+    PatientAnonymization = true;
+    const auto hidden = qScopeGuard([] { PatientAnonymization = false; });
+    EXPECT_EQ(ImagesForDirectory(Panel()).size(), 3U);
+    std::vector<IIsobr> alone = {image};
+    EXPECT_THROW(LeaveNamedDocumentsOut(alone), std::runtime_error);
+    WritePackage();
+    EXPECT_EQ(RunProgram("dcmdump", {Package.filePath("DICOMDIR"), "+P", "0004,1430"}).count("IMAGE"), 3);
 }
 
 // The program that burns the disc reads the folder on its own.

@@ -2,6 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "foundation/work_progress.h"
+#include "viewer/exchange/nameless_export.h"
 #include "viewer/exchange/queues/send_dicom_server.h"
 #include "viewer/exchange/queues/send_konsultant.h"
 #include "viewer/panels/panel_image.h"
@@ -9,8 +10,9 @@
 namespace {
 
 // One entry for each run of images of the same study.
-TPatImagesList WriteImages(const std::vector<IIsobr> &images)
+TPatImagesList WriteImages(std::vector<IIsobr> images)
 {
+    LeaveNamedDocumentsOut(images);
     TPatImagesList result;
     IProtocolItem study;
     TWorkProgress progress("Подготовка изображений к передаче", static_cast<int>(images.size()));
