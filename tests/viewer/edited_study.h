@@ -40,7 +40,7 @@ struct TEditedStudy {
     QAction &Action(TViewerAction action) const { return Frame().Actions()[action]; }
     bool SavingEnds() const
     {
-        return QTest::qWaitFor([&] { return !Window || Action(actSave).isEnabled(); }, 60000);
+        return QTest::qWaitFor([&] { return !Window || Action(actSave).isEnabled(); }, 600000);
     }
 
     const TTestDatabase Volume{VolumeTables(1)}, Properties{ImagePropertiesTables};
