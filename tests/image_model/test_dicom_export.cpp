@@ -181,6 +181,64 @@ TEST_F(DicomExport, IconsStayWithTheirImage)
     EXPECT_TRUE(RunProgram("dcmdump", {"+P", "7fe0,0010", File("icon.dcm")}).contains("0201\\0403"));
 }
 
+TEST_F(DicomExport, OnlyStoredPixelsKeepTheUID)
+{
+    const struct {
+        const char *Name;
+        TMadeDicom Picture;
+        bool IsConverted;
+    } cases[] = {
+        {"grey", {16, 16, 16}, false},
+        {"colour", {16, 16, 8, 3, "RGB"}, false},
+        {"deep colour", {16, 16, 16, 3, "RGB"}, true},
+        {"palette", {16, 16, 8, 1, "PALETTE COLOR"}, true},
+    };
+    for (const auto &[name, picture, isConverted] : cases) {
+        SCOPED_TRACE(name);
+        std::vector<std::uint8_t> noise(static_cast<std::size_t>(256 * picture.Samples * picture.Bits / 8));
+        for (std::size_t i = 0; i < noise.size(); ++i)
+            noise[i] = static_cast<std::uint8_t>(i * i * 31 >> 3);
+        const auto object = picture(noise);
+        TDicomAttributes &data = object->Attributes();
+        data.AddVariant(0x0008, 0x0018, "1.2.3");
+        for (std::uint16_t channel = 0; channel < 3 && picture.Samples == 1 && isConverted; ++channel) {
+            for (int i = 0; const int value : {256, 0, 16})
+                data.Add(0x0028, 0x1101 + channel).SetAsInteger(i++, value);
+            TByteBuffer table(512);
+            for (std::size_t i = 0; i < 512; ++i)
+                table.Data()[i] = static_cast<std::uint8_t>(i / 2 * (channel + 1u));
+            data.Add(0x0028, 0x1201 + channel).AddOBData(std::move(table));
+        }
+        TIsobr image;
+        image.LoadDicomImage(*object);
+        const QString uid = image.SOPInstanceUID();
+        EXPECT_EQ(uid != "1.2.3", isConverted);
+        EXPECT_EQ(image.OriginalUID(), "1.2.3");
+        image.SaveToFileDicom(File("plain.dcm"), dffExplicit);
+        EXPECT_EQ(Value("plain.dcm", "0008,0018"), uid);
+        image.SaveToFileDicom(File("packed.dcm"), dffPacked);
+        EXPECT_EQ(Value("packed.dcm", "0008,0018") != uid, image.BitCount() == 24);
+
+        // Records of the archive pack colours with loss.
+        TMemoryStream record;
+        image.SaveImageToArhiveStream(record);
+        TIsobr stored, again;
+        for (TIsobr *one : {&stored, &again}) {
+            record.SetPosition(0);
+            one->LoadFromStreamArc(record);
+        }
+        EXPECT_EQ(stored.SOPInstanceUID() != uid, image.BitCount() == 24);
+        EXPECT_EQ(stored.SOPInstanceUID(), again.SOPInstanceUID());
+        EXPECT_EQ(stored.OriginalUID(), "1.2.3");
+        if (!isConverted)
+            continue;
+        image.Rotate90(rtmRight);
+        EXPECT_NE(image.CopyHeader()->ImageUID(), uid.toStdString());
+        image.Rotate90(rtmLeft);
+        EXPECT_EQ(image.CopyHeader()->ImageUID(), uid.toStdString());
+    }
+}
+
 TEST_F(DicomExport, ASegmentationThatHasLostItsPixelsStays)
 {
     const auto object = TMadeDicom{5, 5, 8}(std::vector<std::uint8_t>(25));

@@ -158,13 +158,15 @@ void TIsobr::TArchiveReader::ReadJpeg()
         RaiseDamagedImage();
     FImage.WriteColorTable(MakeTypePalette(FData.TipPalette));
     FImage.ReplaceBits(std::move(pixels.Bits));
+    FIsLossy = true;
 }
 
 void TIsobr::TArchiveReader::ReadFrames(TArchiveKinoPack pack)
 {
     TFileStream &film = FImage.CreateKinoFile(FKinoFileName);
     std::size_t count = 0;
-    if (pack == akpJpeg) {
+    FIsLossy = pack == akpJpeg;
+    if (FIsLossy) {
         for (; count < static_cast<std::size_t>(std::max(FImage.FKinoFrameCount, 0)); ++count) {
             const auto length = ReadValue<std::int32_t>(FStream);
             const TByteBuffer file = FStream.ReadBuffer(static_cast<std::uint64_t>(std::max(length, 0)));
@@ -289,5 +291,7 @@ void TIsobr::TArchiveReader::FinishImage()
     if (FImage.FDicomHeaderData.Modality == "SR")
         FImage.FDicomImageDataType = ditStructuredReportWithImage;
     FMeasurements.MoveToImage();
+    if (FIsLossy)
+        FImage.NameConvertedPixels();
     FImage.FExportedPixels = FImage.FPixelChanges;
 }

@@ -4,6 +4,7 @@
 #include "dicom/dataset.h"
 #include "dicom/functional_groups.h"
 #include "dicom/pixel_data.h"
+#include "image_model/formats/object_identity.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr.h"
 #include "image_model/study/study_item.h"
@@ -138,7 +139,7 @@ int ExportSyntax(TFormatExportDicomFiles format, int bitCount)
 
 void TIsobr::SaveToStreamDicom(TByteStream &stream, int transferSyntax)
 {
-    const std::unique_ptr<TDicomDataset> object = MakeDicomObject();
+    const std::unique_ptr<TDicomDataset> object = MakeDicomObject(transferSyntax);
     object->SaveToStream(stream, {.TransferSyntax = Empty() ? object->StoredSyntax() : transferSyntax});
 }
 
@@ -159,7 +160,7 @@ void TIsobr::SaveToFileDicom(const QString &fileName, const QString &sourceAETit
 
 void TIsobr::SaveToFileDicom(const QString &fileName, int transferSyntax, const QString &sourceAETitle)
 {
-    const std::unique_ptr<TDicomDataset> object = MakeDicomObject();
+    const std::unique_ptr<TDicomDataset> object = MakeDicomObject(transferSyntax);
     if (!sourceAETitle.isEmpty())
         object->InfoAttributes().AddVariant(0x0002, 0x0016, ToAnsi(sourceAETitle));
     const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
@@ -168,8 +169,9 @@ void TIsobr::SaveToFileDicom(const QString &fileName, int transferSyntax, const 
 
 std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName)
 {
-    std::unique_ptr<TDicomDataset> object = MakeDicomObject();
-    const int syntax = Empty() ? object->StoredSyntax() : ExportSyntax(FormatExportDicomFiles, BitCount());
+    const int exportSyntax = ExportSyntax(FormatExportDicomFiles, BitCount());
+    std::unique_ptr<TDicomDataset> object = MakeDicomObject(exportSyntax);
+    const int syntax = Empty() ? object->StoredSyntax() : exportSyntax;
     const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
     // A DICOMDIR lists no implicit files.
     object->SaveToFile(
@@ -179,7 +181,7 @@ std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName
     return object;
 }
 
-std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
+std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int transferSyntax)
 {
     const std::scoped_lock lock(FLock);
     auto object = FDicomDataSet ? CopyStoredObject() : CreateDicomDatasetFromProtocol();
@@ -203,6 +205,8 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject()
         NamePixels(attributes);
         if (!ChangedObject().UID.empty()) // the icon shows the original
             attributes.Remove(0x0088, 0x0200);
+        if (IsLossySyntax(transferSyntax))
+            NameLossyCopy(attributes);
     }
     if (PatientAnonymization)
         HidePatientName(attributes);

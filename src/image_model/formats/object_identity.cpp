@@ -30,6 +30,12 @@ std::string DigestOfPixels(TByteSpan bits, int width, int height, int bitCount)
     return hash.result().toHex().toStdString();
 }
 
+std::string UIDOfPixels(const TObjectIdentity &object, const std::string &digest)
+{
+    return digest == object.OriginalPixels ? object.OriginalUID
+                                           : UIDOfText(object.OriginalUID + ' ' + digest);
+}
+
 std::string Value(const TDicomAttribute &element, int index)
 {
     return std::string(TrimControlChars(element.GetAsString(index)));
@@ -57,6 +63,15 @@ void WriteIdentity(TDicomAttributes &attributes, const TObjectIdentity &object)
     TDicomAttribute &original = attributes.Add(0x2813, 0x2001);
     for (int i = 0; const std::string &value : {object.UID, object.OriginalUID, object.OriginalPixels})
         original.SetAsString(i++, value);
+}
+
+void NameLossyCopy(TDicomAttributes &attributes)
+{
+    TObjectIdentity object = ReadIdentity(attributes);
+    if (object.UID.empty())
+        return;
+    object.UID = UIDOfText(object.UID + " JPEG");
+    WriteIdentity(attributes, object);
 }
 
 void TIsobr::FindIdentity()
@@ -89,9 +104,7 @@ void TIsobr::FindIdentity()
             object.OriginalPixels =
                 DigestOfPixels(stored.FDIB.Bits.Span(), stored.Width(), stored.Height(), stored.BitCount());
     }
-    const std::string digest = DigestOfPixels(bits.Span(), width, height, bitCount);
-    object.UID =
-        digest == object.OriginalPixels ? object.OriginalUID : UIDOfText(object.OriginalUID + ' ' + digest);
+    object.UID = UIDOfPixels(object, DigestOfPixels(bits.Span(), width, height, bitCount));
 
     lock.lock();
     if (changes != FPixelChanges)
@@ -157,6 +170,19 @@ void TIsobr::SetIdentity(const TObjectIdentity &object)
         WriteIdentity(FDicomDataSet->Attributes(), object);
     else
         FChangedObject = object;
+}
+
+// For pixels that reading has made of others: colours of a palette or of more than 8 bits, and
+// what was packed with loss. A film has the UID of its first frame.
+void TIsobr::NameConvertedPixels()
+{
+    if (!FDicomDataSet)
+        return;
+    TObjectIdentity object = ReadIdentity(FDicomDataSet->Attributes());
+    if (object.UID.empty())
+        return;
+    object.UID = UIDOfPixels(object, DigestOfPixels(FDIB.Bits.Span(), Width(), Height(), BitCount()));
+    SetIdentity(object);
 }
 
 void TIsobr::BecomeNewObject()

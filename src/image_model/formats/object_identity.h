@@ -14,3 +14,5 @@ struct TObjectIdentity {
 
 TObjectIdentity ReadIdentity(const TDicomAttributes &attributes);
 void WriteIdentity(TDicomAttributes &attributes, const TObjectIdentity &object);
+// For an object that is about to be packed with loss.
+void NameLossyCopy(TDicomAttributes &attributes);

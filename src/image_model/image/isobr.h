@@ -503,9 +503,10 @@ private:
     void ReadKinoFields(TByteStream &stream);
     void TakeDescription(TIsobr &source);
     void SetIdentity(const TObjectIdentity &object);
+    void NameConvertedPixels();
     void BecomeNewObject();
     void KeepHeaderOfFrame(int frame);
-    std::unique_ptr<TDicomDataset> MakeDicomObject();
+    std::unique_ptr<TDicomDataset> MakeDicomObject(int transferSyntax);
     std::unique_ptr<TDicomDataset> CopyStoredObject() const;
     void KeepUnshownPixels(const TDicomAttributes &source);
     void AddDicomFrames(TDicomDataset &object);

@@ -81,17 +81,20 @@ std::optional<TValueRange> ReadPadding(const TDicomAttributes &attributes, bool 
 }
 
 // The data set goes on to describe the pixels that the image has: whole bytes with the value in
-// the lowest bits, and no indices into a palette.
-void DescribePixels(TDicomAttributes &attributes, int bitCount)
+// the lowest bits, and no indices into a palette. True when such colours are other samples than
+// those of the file.
+bool DescribePixels(TDicomAttributes &attributes, int bitCount)
 {
     if (bitCount == 24) {
-        if (attributes.GetString(0x0028, 0x0004) == "PALETTE COLOR"
-            || attributes.getInteger(0x0028, 0x0100) != 8)
+        const bool isConverted = attributes.GetString(0x0028, 0x0004) == "PALETTE COLOR"
+                                 || attributes.getInteger(0x0028, 0x0100) != 8;
+        if (isConverted)
             DescribeAsRGB(attributes);
-        return;
+        return isConverted;
     }
     attributes.AddVariant(0x0028, 0x0100, bitCount);
     DescribeLowestBits(attributes);
+    return false;
 }
 
 } // namespace
@@ -126,8 +129,8 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
         CopyDicomDatasetWithoutPixels(dataset);
         if (Empty())
             KeepUnshownPixels(dataset.Attributes());
-        else
-            DescribePixels(FDicomDataSet->Attributes(), BitCount());
+        else if (DescribePixels(FDicomDataSet->Attributes(), BitCount()))
+            NameConvertedPixels();
         FillHeaderDataFromDicom();
         FExportedPixels = FPixelChanges;
     } catch (...) {

@@ -140,6 +140,9 @@ protected:
              "Сердце",
              {{0x00200011, "6"}, {0x00200013, "1"}, {0x00181063, "66.7"}, {0x00280006, "0"}}},
             colour, {red, std::vector<std::uint8_t>(384, 9), red});
+        files += Write<std::uint16_t>(
+            {"42", "US", us, "6", "Сердце", {{0x00200011, "6"}, {0x00200013, "2"}, {0x00280006, "0"}}},
+            {16, 8, 16, 3, "RGB"}, {std::vector<std::uint16_t>(384, 0x1234)});
         files += Write<std::uint8_t>(
             {"51", "NM", nm, "7", "", {{0x00200011, "7"}, {0x00200013, "1"}, {0x00181065, "0\\100\\100"}}},
             film, {dark, bright, dark});
@@ -170,7 +173,8 @@ protected:
         return bytes.toHex();
     }
 
-    // What must be the same everywhere, a line for each image.
+    // What must be the same everywhere, a line for each image. Of colours, which databases pack with
+    // loss, that is only the original's UID.
     QStringList Study() const
     {
         std::map<int, int> inSeries;
@@ -187,7 +191,7 @@ protected:
                          .arg(image->DicomHeaderData().SeriesDescript, header->SeriesUID().c_str())
                          .arg(++inSeries[image->SeriesID()])
                          .arg(id.NumberIsobr)
-                         .arg(header->ImageUID().c_str())
+                         .arg(image->BitCount() == 24 ? image->OriginalUID() : header->ImageUID().c_str())
                      + QString(", %1 frames of %7 rows %2/s, %3 x %4 mm, window %5 %6")
                            .arg(image->IsKino() ? image->KinoFrameCount() : 1)
                            .arg(image->IsKino() ? image->KinoFrameRate() : 0, 0, 'f', 2)
@@ -268,7 +272,7 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     find("23")->SetScaleX(0); // not to be measured in
     Save();
     const QStringList before = Study();
-    ASSERT_EQ(before.size(), 13);
+    ASSERT_EQ(before.size(), 14);
     ASSERT_TRUE(before.filter("pixels").value(0).contains("5a5af1f1")) << before.join('\n').toStdString();
 
     QStringList studies;
