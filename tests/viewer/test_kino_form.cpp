@@ -268,7 +268,8 @@ TEST_F(KinoForm, SubtractionShowsWhatMovesAndLeavesNoTrace)
 TEST_F(KinoForm, LeavesTheThumbnailOfItsFilmAsItWas)
 {
     const auto thumbnail = [this] {
-        QCoreApplication::processEvents();
+        for (int i = 0; i < 3; ++i) // to be painted, drawn and painted again
+            QCoreApplication::processEvents();
         for (QWidget *child : Frame().findChildren<QWidget *>())
             if (const auto *series = dynamic_cast<TSeriesPanel *>(child);
                 series && series->isVisible() && series->SeriesID() == Film->SeriesID())

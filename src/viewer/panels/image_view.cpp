@@ -55,6 +55,8 @@ TImageView::TImageView(TPanelImage *parentPanel)
     setAttribute(Qt::WA_OpaquePaintEvent);
     setMouseTracking(true);
     setFocusProxy(parentPanel);
+    FRenderLater.setSingleShot(true);
+    ConnectHandler(&FRenderLater, &QTimer::timeout, this, &TImageView::RenderWithLentPixels);
 }
 
 TImageView::~TImageView()
@@ -93,7 +95,8 @@ void TImageView::SetIsobrIndex(int value)
         return;
     LetGoOfMeasuringTool();
     FItem = item;
-    TakePixels();
+    if (FParentPanel->KeepsPixels())
+        TakePixels();
     ShowFrameBar();
     RepaintImage();
 }

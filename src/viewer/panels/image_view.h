@@ -6,6 +6,7 @@
 
 #include <QImage>
 #include <QPointer>
+#include <QTimer>
 #include <QWidget>
 
 #include <optional>
@@ -128,6 +129,8 @@ private:
     QRect ViewRect(bool withFrameBar) const;
 
     void RenderView();
+    void RenderPicture(); // and reports what fails
+    void RenderWithLentPixels();
     QRegion PictureRect() const; // where the picture lies; empty without one
     TImagingParams ImagingParams(const TIsobrPanelData &look, const TRectF &canvasRect) const;
     TOverlayViewParams GetOverlayViewParams(const TImageViewArea &area, const TRectF &canvasRect) const;
@@ -166,6 +169,7 @@ private:
 
     QImage FBmpView;
     bool FChanged = true; // FBmpView must be rendered anew
+    QTimer FRenderLater;  // waiting for pixels has no place in a paint event
     int FMeasuringFontSize = 1;
 
     TMouseButtonEventMode FMouseEventMode = bmModeNone;

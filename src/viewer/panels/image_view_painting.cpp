@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -64,20 +65,41 @@ void TImageView::resizeEvent(QResizeEvent *)
     FChanged = true;
 }
 
+void TImageView::RenderPicture()
+{
+    try {
+        RenderView();
+    } catch (...) {
+        FBmpView.fill(FParentPanel->BackgroundColor()); // never the picture of another image
+        ReportCurrentException();
+    }
+    FParentPanel->AnalisImageForm().PictureChanged(*this);
+}
+
+void TImageView::RenderWithLentPixels()
+{
+    TakePixels();
+    RenderPicture();
+    FShown.reset();
+    FReference.reset();
+    update();
+}
+
 void TImageView::paintEvent(QPaintEvent *)
 {
-    if (FChanged) {
-        FChanged = false;
-        try {
-            RenderView();
-        } catch (...) {
-            FBmpView.fill(FParentPanel->BackgroundColor()); // never the picture of another image
-            ReportCurrentException();
-        }
-        FParentPanel->AnalisImageForm().PictureChanged(*this);
+    const QSize size = GetViewRect().size();
+    if (std::exchange(FChanged, false)) {
+        constexpr int resizing = 150; // ms: the user may be at it still
+        if (FParentPanel->KeepsPixels())
+            RenderPicture();
+        else
+            FRenderLater.start(FBmpView.isNull() || FBmpView.size() == size ? 0 : resizing);
     }
     QPainter canvas(this);
-    canvas.drawImage(0, 0, FBmpView);
+    if (FBmpView.isNull())
+        canvas.fillRect(rect(), FParentPanel->BackgroundColor());
+    else
+        canvas.drawImage(QRect(QPoint(), size), FBmpView);
     DrawOver(canvas);
     if (FParentPanel->PaintFrame())
         DrawFrame(canvas);

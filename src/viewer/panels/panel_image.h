@@ -19,6 +19,7 @@ struct TPanelOptions {
     TScrollBarOrientation ScrollBarOrientation = soVertRight;
     int GapX = 2, GapY = 2;
     bool ShowFrameBar = true; // beside cine images
+    bool KeepPixels = true;   // else images lend theirs only while a view draws its picture
     // On sheets it fills the free cells, so that the user can choose one of them.
     IIsobr EmptyImage = nullptr;
 };
@@ -51,6 +52,7 @@ public:
     IPanelImageOwner *PanelImageOwner() const { return FPanelImageOwner; }
     TPanelType PanelType() const { return FOptions.PanelType; }
     bool ShowFrameBar() const { return FOptions.ShowFrameBar && FOptions.PanelType == ptView; }
+    bool KeepsPixels() const { return FOptions.KeepPixels; }
     bool PaintFrame() const { return FPaintFrame; } // the views have frames
     void SetPaintFrame(bool value);
     bool ShowsPaper() const; // light around the pictures

@@ -102,6 +102,21 @@ TEST_F(SeriesStrip, FollowsNewNumbers)
     EXPECT_GE(Series().size(), count);
 }
 
+TEST_F(SeriesStrip, KeepsSmallPicturesAlone)
+{
+    const TSeriesPanel &last = *Series().back();
+    const IIsobr image = Thumbnail(last).IsobrView();
+    ASSERT_NE(SeriesIn(0), last.SeriesID());
+    const auto isBright = [&] {
+        const QImage picture = Thumbnail(last).grab().toImage();
+        return picture.pixelColor(picture.rect().center()).lightness() > 20;
+    };
+    EXPECT_TRUE(QTest::qWaitFor(isBright));
+    EXPECT_FALSE(image->BitsPtr());
+    Thumbnail(last).RepaintImage();
+    EXPECT_TRUE(isBright()) << "until it is drawn anew";
+}
+
 TEST(HeadInfo, ItsOwnWidthShowsEveryLetter)
 {
     QWidget panel;

@@ -18,6 +18,7 @@ TPanelOptions ThumbnailOptions()
     TPanelOptions options;
     options.ShowInfoMode = 0;
     options.ShowFrameBar = false;
+    options.KeepPixels = false;
     return options;
 }
 
