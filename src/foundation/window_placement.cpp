@@ -4,6 +4,7 @@
 
 #include <QGuiApplication>
 #include <QScreen>
+#include <QStyle>
 #include <QWidget>
 
 #include <algorithm>
@@ -68,9 +69,17 @@ void PlaceWindow(QWidget &window, QRect place, bool centred)
 {
     if (centred || !IsRectOnDesktop(place))
         place.moveCenter(window.screen()->availableGeometry().center());
-    place = FitRectToWorkArea({place.topLeft(), place.size().expandedTo(window.minimumSizeHint())});
-    window.resize(place.size());
+    const int title = window.style()->pixelMetric(QStyle::PM_TitleBarHeight);
+    place = FitRectToWorkArea(
+        {place.topLeft(), place.size().expandedTo(window.minimumSizeHint()) + QSize(0, title)});
+    window.resize(place.width(), place.height() - title);
     window.move(place.topLeft());
+}
+
+int WidthForTitle(const QWidget &window)
+{
+    const QFontMetrics metrics = window.fontMetrics(); // the frame's letters can be bold
+    return metrics.horizontalAdvance(window.windowTitle()) * 6 / 5 + 4 * metrics.height();
 }
 
 TMonitorMetrics GetMonitorMetrics(const QWidget &control)

@@ -2,6 +2,7 @@
 
 #include "foundation/application.h"
 #include "foundation/controls/numeric_edits.h"
+#include "foundation/window_placement.h"
 
 #include <QButtonGroup>
 #include <QCloseEvent>
@@ -45,7 +46,7 @@ TfrmKalibr::TfrmKalibr(QWidget *owner, const QStringList &names)
     lblInf->setFrameStyle(QFrame::Panel | QFrame::Sunken);
     lblInf->setAlignment(Qt::AlignCenter);
     lblInf->setWordWrap(true);
-    lblInf->setMinimumHeight(3 * fontMetrics().height());
+    lblInf->setMinimumSize(WidthForTitle(*this), 3 * fontMetrics().height());
     cmbEtalonName->setEditable(true);
     cmbEtalonName->setInsertPolicy(QComboBox::NoInsert);
     cmbEtalonName->setCompleter(nullptr); // it would turn a new name into an old one

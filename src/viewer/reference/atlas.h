@@ -13,8 +13,8 @@ class QSplitter;
 class QToolButton;
 class TdtmAnalisIMG;
 class TEmbeddedViewer;
+class TReferenceGrid;
 class TfrmTreeLexem;
-class ThxDBGrid;
 struct TAtlasSettings;
 
 // The host's collection of studies to learn from: its sections, the studies of the selected ones,
@@ -72,7 +72,7 @@ private:
 
     TfrmTreeLexem *frmTreeLexemObl = nullptr;
     QPlainTextEdit *Memo1 = nullptr;
-    ThxDBGrid *dbgSapros = nullptr;
+    TReferenceGrid *dbgSapros = nullptr;
     QCheckBox *chbAutoLoadImages = nullptr;
     QToolButton *sbtViborField = nullptr, *sbtSort = nullptr, *sbtDeleteProtocolFromAtlas = nullptr;
     std::vector<QToolButton *> FRowButtons; // for the current row

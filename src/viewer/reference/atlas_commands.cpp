@@ -1,11 +1,11 @@
 #include "viewer/reference/atlas.h"
 
-#include "foundation/controls/grid/db_grid.h"
 #include "foundation/controls/select_list.h"
 #include "foundation/message_dialog.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/module/data_module.h"
 #include "viewer/reference/atlas_settings.h"
+#include "viewer/reference/reference_grid.h"
 #include "viewer/reports/grid_report.h"
 
 #include <QToolButton>
@@ -132,7 +132,7 @@ void TfrmAtlas::SelectFields()
         column.Visible = std::ranges::any_of(
             chosen, [&](const TSelectItem &item) { return item.Object == column.FieldName; });
     dbgSapros->SetColumns(std::move(columns));
-    FitGridColumns(*dbgSapros);
+    dbgSapros->FitColumns();
 }
 
 void TfrmAtlas::SelectSort()

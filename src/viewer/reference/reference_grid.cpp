@@ -2,6 +2,8 @@
 
 #include "foundation/application.h"
 
+#include <cstdlib>
+
 TReferenceGrid::TReferenceGrid(QWidget *parent, TkivClientDataSet &table, std::vector<TGridColumn> columns)
     : ThxDBGrid(parent), FTable(table)
 {
@@ -28,5 +30,24 @@ void TReferenceGrid::resizeEvent(QResizeEvent *event)
 {
     ThxDBGrid::resizeEvent(event);
     if (FitsColumns)
-        FitGridColumns(*this);
+        FitColumns();
+}
+
+void TReferenceGrid::FitColumns()
+{
+    constexpr int margins = 12;
+    FitGridColumns(*this);
+    std::vector<TGridColumn> columns = Columns();
+    const auto spare = [this](const TGridColumn &column) {
+        return column.Visible ? column.Width - fontMetrics().horizontalAdvance(column.Title) - margins : 0;
+    };
+    int missing = 0, room = 0;
+    for (const TGridColumn &column : columns)
+        (spare(column) < 0 ? missing : room) += std::abs(spare(column));
+    if (missing == 0 || missing > room)
+        return;
+    for (TGridColumn &column : columns)
+        column.Width -= spare(column) < 0 ? spare(column) : (spare(column) * missing + room - 1) / room;
+    SetColumns(std::move(columns));
+    AlignGridTitles(*this);
 }

@@ -8,7 +8,11 @@ public:
     TReferenceGrid(QWidget *parent, TkivClientDataSet &table, std::vector<TGridColumn> columns);
     ~TReferenceGrid() override;
 
-    bool FitsColumns = true;                     // they take the whole width
+    // To the grid's width. Titles stay whole where longer columns can give them room: they are not
+    // much longer than short texts such as dates.
+    void FitColumns();
+
+    bool FitsColumns = true;                     // whenever the size changes
     std::shared_ptr<TkivClientDataSet> OwnTable; // goes with the grid
 
 protected:

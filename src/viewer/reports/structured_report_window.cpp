@@ -82,9 +82,7 @@ void TfrmStructReportView::PlaceWindow()
                  file.ReadInteger(Section, "Width", place.width()),
                  file.ReadInteger(Section, "Height", place.height())};
     }
-    place = FitRectToWorkArea(place);
-    resize(place.size());
-    move(place.topLeft());
+    ::PlaceWindow(*this, place, false);
 }
 
 void TfrmStructReportView::SavePlace(const QRect &place) const

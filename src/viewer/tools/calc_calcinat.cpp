@@ -4,6 +4,7 @@
 #include "foundation/controls/numeric_edits.h"
 #include "foundation/settings_file.h"
 #include "foundation/wait_cursor.h"
+#include "foundation/window_placement.h"
 #include "image_model/processing/breast_border.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/measuring_tools/program_marks.h"
@@ -109,6 +110,7 @@ TfrmCalcCalcinatSetup::TfrmCalcCalcinatSetup(QWidget *parent, TfrmPanelImageAll 
     TCalcinatSettings &settings = CalcinatSettings();
 
     auto *const matrix = new QGroupBox("Матрица");
+    matrix->setMinimumWidth(WidthForTitle(*this));
     auto *const choices = new QHBoxLayout(matrix);
     for (std::size_t i = 0; i < MatrixKeys.size(); ++i) {
         auto *const choice = new QRadioButton(MatrixKeys[i]);

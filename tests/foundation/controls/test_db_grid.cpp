@@ -259,6 +259,18 @@ TEST_F(DBGrid, ColumnLayoutIsKept)
     EXPECT_EQ(sum, Grid.SpaceForColumns() - 3);
 }
 
+TEST_F(DBGrid, ColumnsHaveRoomForTheirFieldsWhicheverComesFirst)
+{
+    ThxDBGrid early, late;
+    early.SetDataSet(&Table);
+    early.SetColumns({{"NAME", ""}});
+    late.SetColumns({{"NAME", ""}});
+    late.SetDataSet(&Table);
+    EXPECT_EQ(late.Columns()[0].Width, early.Columns()[0].Width);
+    early.SetDataSet(nullptr);
+    late.SetDataSet(nullptr);
+}
+
 TEST_F(DBGrid, ColumnChooser)
 {
     const auto choose = [&](int key) {

@@ -119,6 +119,16 @@ protected:
 
 } // namespace
 
+TEST_F(Atlas, ShowsWholeTitlesAndDatesInASmallWindow)
+{
+    Window->setWindowState({});
+    Window->resize(800, 600);
+    QCoreApplication::processEvents();
+    for (const TGridColumn &column : Grid->Columns())
+        EXPECT_TRUE(!column.Visible || column.Width > Grid->fontMetrics().horizontalAdvance(column.Title))
+            << column.Title.toStdString();
+}
+
 TEST_F(Atlas, ListsTheStudiesOfTheSelectedSections)
 {
     EXPECT_EQ(Listed("FIO"), "");

@@ -124,7 +124,7 @@ void ThxDBGrid::ShowColumns()
     verticalHeader()->setDefaultSectionSize(fontMetrics().height() + 6);
     for (int i = 0; i < static_cast<int>(FColumns.size()); ++i) {
         TGridColumn &column = FColumns[static_cast<std::size_t>(i)];
-        if (column.Width <= 0)
+        if (column.Width <= 0 && FDataSet) // whose fields say how long the texts are
             column.Width = DefaultWidth(column);
         setColumnWidth(i, column.Width);
         setColumnHidden(i, !column.Visible);

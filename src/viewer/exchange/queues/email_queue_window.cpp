@@ -40,7 +40,7 @@ TfrmSendEMailQueue::TfrmSendEMailQueue(const TdtmAnalisIMG &dataModule, const QS
 
     kivDBGrid1->ReadOnly = kivDBGrid1->RowSelect = true;
     const int letter = fontMetrics().averageCharWidth();
-    kivDBGrid1->SetColumns({{"Status", "Состояние", 12 * letter, true, Qt::AlignLeft},
+    kivDBGrid1->SetColumns({{"Status", "Состояние", 16 * letter, true, Qt::AlignLeft},
                             {"PercentCompletion", "Выполнено, %"},
                             {"PatientName", "ФИО пациента", 32 * letter},
                             {"PatientdateOfBirth", "Дата рождения"},
