@@ -66,7 +66,8 @@ protected:
     }
     TShown Shown() const
     {
-        QCoreApplication::processEvents();
+        for (int i = 0; i < 3; ++i) // thumbnails are painted, drawn and painted again
+            QCoreApplication::processEvents();
         TShown shown;
         for (TImageView *view : ViewsOfImage())
             shown.Pictures.push_back(view->grab().toImage());
