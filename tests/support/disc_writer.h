@@ -7,7 +7,7 @@
 #include <QTest>
 
 // In place of the program that burns discs: it copies what it is given to Disc() and runs on until
-// that is removed. Tests that run at the same time wait for each other.
+// that is removed, or the test has ended. Tests that run at the same time wait for each other.
 class TDiscWriter {
 public:
     TDiscWriter()
@@ -17,9 +17,9 @@ public:
         script.open(QIODevice::WriteOnly);
         script.write(QString("#!/bin/sh\n"
                              "cd '%1' && touch running && [ $# = 1 ] && cp -r \"$1\" new && mv new disc\n"
-                             "while [ -e disc ]; do sleep 0.1; done\n"
+                             "while [ -e disc ] && kill -0 %2; do sleep 0.1; done\n"
                              "exec rm running\n")
-                         .arg(FFolder.path())
+                         .arg(FFolder.path(), QString::number(QCoreApplication::applicationPid()))
                          .toUtf8());
         script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }

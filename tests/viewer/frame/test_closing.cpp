@@ -1,4 +1,5 @@
 #include "platform/window_hub.h"
+#include "support/disc_writer.h"
 #include "viewer/viewer_window.h"
 
 #include <QAction>
@@ -72,6 +73,7 @@ protected:
 
 TEST_P(Closing, WaitsForTheCommandThatItCancels)
 {
+    const TDiscWriter writer; // one of the commands starts it
     int asking = 0;
     OpenIfGone();
     const auto count = Commands().size();
