@@ -73,10 +73,10 @@ struct TRGBQuad {
 using TRGBPalette = std::vector<TRGBQuad>; // empty: none
 using TLUTData = std::vector<std::uint8_t>;
 
-// Display state of an image. Pmin and Pmax are stored pixel values, the windows
-// modality values; WCenter2 is kept minus RescaleIntercept.
 enum TImageOption : std::uint8_t { ioTurned = 0x80 }; // rows are columns of the picture the device gave
 
+// Display state of an image. Pmin and Pmax are stored pixel values, the windows
+// modality values; WCenter2 is kept minus RescaleIntercept.
 struct TIsobrData {
     std::int32_t Pmax = 0, Pmin = 0;
     std::int32_t WWidth = 0, WCenter = 0;
