@@ -1,3 +1,4 @@
+#include "viewer/exchange/outside_program.h"
 #include "viewer/exchange_window.h"
 
 #include "support/dialog_answers.h"
@@ -10,15 +11,12 @@
 
 namespace {
 
-// Another program of the workstation.
-class OutsideMessages : public ExchangeWindow {
+class OutsideMessages : public ExchangeWindow, protected TOutsideProgram {
 protected:
-    OutsideMessages() { qputenv("XDG_RUNTIME_DIR", QFile::encodeName(Runtime.path())); }
     ~OutsideMessages() override
     {
         delete Window;
         EXPECT_TRUE(QDir(Runtime.path()).isEmpty(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot));
-        qputenv("XDG_RUNTIME_DIR", Before);
     }
 
     void OpenStudy(TAnalisIsobrMode mode)
@@ -27,26 +25,6 @@ protected:
         WaitForImages();
         Window->activateWindow();
         ASSERT_TRUE(QTest::qWaitForWindowActive(Window));
-    }
-
-    // -1: no answer.
-    int Send(std::uint32_t message, const QByteArray &data) const
-    {
-        QLocalSocket socket;
-        socket.connectToServer(Runtime.filePath("image_analysis"));
-        QByteArray bytes;
-        QDataStream stream(&bytes, QIODevice::WriteOnly);
-        stream.setByteOrder(QDataStream::LittleEndian);
-        stream << message << static_cast<std::uint32_t>(data.size());
-        bytes += data;
-        socket.write(bytes.left(5)); // as it may come
-        socket.flush();
-        QCoreApplication::processEvents();
-        socket.write(bytes.mid(5));
-        const bool ended =
-            QTest::qWaitFor([&] { return socket.state() == QLocalSocket::UnconnectedState; }, 30000);
-        const QByteArray answer = socket.readAll();
-        return ended && answer.size() == 4 ? answer[0] : -1;
     }
 
     // Two frames of a camera.
@@ -67,9 +45,6 @@ protected:
     {
         return {reinterpret_cast<const char *>(text.utf16()), 2 * (text.size() + 1)};
     }
-
-    const QTemporaryDir Runtime;
-    const QByteArray Before = qgetenv("XDG_RUNTIME_DIR");
 };
 
 } // namespace
