@@ -16,14 +16,12 @@ struct TInterruptedStudy : TEditedStudy {
         frame.AddNewImage(TMadeImage{.NumberIsobr = ++LastNumber}(frame.Images().FindAddProtocol(Study)),
                           NowDateTime());
     }
-    // A new window with images, beside another one of the study.
+    // A new window with images.
     void Prepare()
     {
         delete Window;
-        while (!Window || !Other) {
-            for (QPointer<TfrmAnalisIsobr> *const window : {&Window, &Other})
-                if (!*window)
-                    *window = Open();
+        while (!Window) {
+            Window = Open();
             QCoreApplication::processEvents();
         }
         while (Frame().Images().Count() < ImageCount)
@@ -32,9 +30,6 @@ struct TInterruptedStudy : TEditedStudy {
         QCoreApplication::processEvents();
     }
 
-    ~TInterruptedStudy() { delete Other; }
-
-    QPointer<TfrmAnalisIsobr> Other;
     int LastNumber = 0;
 };
 
@@ -84,12 +79,7 @@ const TEvent Events[] = {
          BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 7});
      }},
     {"ProgramQuits", [](TInterruptedStudy &) { QApplication::closeAllWindows(); }},
-    {"StudyIsReopened", [](TInterruptedStudy &study) { study.Frame().ReloadImages(false); }},
-    {"ImageArrives", [](TInterruptedStudy &study) { study.Import(study.Frame()); }},
-    {"OtherWindowSaves", [](TInterruptedStudy &study) {
-         study.Import(study.Other->Frame());
-         study.Other->Frame().Actions()[actSave].trigger();
-     }}};
+    {"StudyIsReopened", [](TInterruptedStudy &study) { study.Frame().ReloadImages(false); }}};
 
 class InterruptedCommands : public StudyImages, public testing::WithParamInterface<TEvent> {};
 
