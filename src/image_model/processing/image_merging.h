@@ -2,9 +2,8 @@
 
 #include "image_model/image/isobr.h"
 
-// Why two pictures cannot become one: another patient's, taken from
-// the other side, or other kinds of values. Empty when
-// they can.
+// Why two pictures cannot become one: another patient's, taken from the other side, or
+// other kinds of values. Empty when they can.
 QString ReasonAgainstMerging(const TIsobr &image1, const TIsobr &image2);
 
 // Two pictures of 16-bit grey on one canvas: the first at the top, the second wherever it is

@@ -5,9 +5,7 @@
 #include "platform/errors.h"
 #include "platform/files/folders.h"
 #include "platform/files/paths.h"
-#include "viewer/exchange/image_export.h"
 #include "viewer/exchange/study_package_export.h"
-#include "viewer/panels/panel_image.h"
 
 #include <QCoreApplication>
 #include <QDir>
@@ -36,11 +34,6 @@ QString DiscWriter()
 }
 
 } // namespace
-
-void SaveImagesToCD(TPanelImage &panel, TLexemImages &lexems, const QByteArray &protocolDocument)
-{
-    SaveImagesToCD(ImagesForDisc(panel), lexems, protocolDocument);
-}
 
 void SaveImagesToCD(const std::vector<IIsobr> &images, TLexemImages &lexems,
                     const QByteArray &protocolDocument)

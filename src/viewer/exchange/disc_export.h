@@ -2,11 +2,9 @@
 
 #include "image_model/image/isobr.h"
 
-class TPanelImage;
 class TLexemImages;
 class QByteArray;
 
 // Hands the images to the program that burns discs; raises when there is none beside this one.
-void SaveImagesToCD(TPanelImage &panel, TLexemImages &lexems, const QByteArray &protocolDocument);
 void SaveImagesToCD(const std::vector<IIsobr> &images, TLexemImages &lexems,
                     const QByteArray &protocolDocument);

@@ -97,24 +97,26 @@ void TImportMenu::ImportFolder(const QString &folder)
     const std::filesystem::path top(QFile::encodeName(QDir(folder).absolutePath()).toStdString());
     const TFilesBelow found = ListFilesBelow(top);
     TImageImport import(FFrame, static_cast<int>(found.Files.size()), isUser);
-    for (const auto &[unreadable, error] : found.Unreadable)
-        import.TryImport(QString("Не удалось прочитать папку \"%1\".").arg(NameForPeople(unreadable)),
-                         [&error](TIsobr &) { RaiseLastOSErrorMsg({}, error.value());
-});
-std::vector<TFilesToDelete::TFile> imported;
-for (const std::filesystem::path &name : found.Files) {
-    TFilesToDelete::TFile file(name, top);
-    if (const IIsobr image = import.ImportImageFile(name)) {
-        file.Image = image;
-        imported.push_back(std::move(file));
+    for (const TFilesBelow::TUnreadable &unreadable : found.Unreadable) {
+        const auto fail = [&unreadable](TIsobr &) { RaiseLastOSErrorMsg({}, unreadable.Error.value()); };
+        import.TryImport(QString("Не удалось прочитать папку \"%1\".").arg(NameForPeople(unreadable.Folder)),
+                         fail);
     }
-    if (import.Stopped())
-        break;
-}
-const TFrameSettings &settings = FrameSettings();
-if (FFrame.Mode() == raRedakt && settings.DeleteFolderAfterImport && folder == settings.ImportFolderDefault)
-    FFilesToDelete.Add(std::move(imported));
-import.Finish();
+    std::vector<TFilesToDelete::TFile> imported;
+    for (const std::filesystem::path &name : found.Files) {
+        TFilesToDelete::TFile file(name, top);
+        if (const IIsobr image = import.ImportImageFile(name)) {
+            file.Image = image;
+            imported.push_back(std::move(file));
+        }
+        if (import.Stopped())
+            break;
+    }
+    const TFrameSettings &settings = FrameSettings();
+    if (FFrame.Mode() == raRedakt && settings.DeleteFolderAfterImport
+        && folder == settings.ImportFolderDefault)
+        FFilesToDelete.Add(std::move(imported));
+    import.Finish();
 }
 
 void TImportMenu::mnuImportFilesClick()

@@ -148,11 +148,11 @@ TEST_F(ImageExport, TheDiscWriterGetsAWholeFolderAndKeepsItToTheEnd)
     QDir().mkpath(folder);
     ASSERT_TRUE(QFile::copy(writer.Program, folder + "/of the last disc"));
     QFile::rename(writer.Program, writer.Program + " later");
-    EXPECT_THROW(SaveImagesToCD(Panel(), DataModule.LexemIMG(), {}), EFileError);
+    EXPECT_THROW(SaveImagesToCD(ImagesForDisc(Panel()), DataModule.LexemIMG(), {}), EFileError);
     EXPECT_TRUE(QFile::exists(folder + "/of the last disc")) << "without a writer nothing changes";
     QFile::rename(writer.Program + " later", writer.Program);
 
-    SaveImagesToCD(Panel(), DataModule.LexemIMG(), {});
+    SaveImagesToCD(ImagesForDisc(Panel()), DataModule.LexemIMG(), {});
     ASSERT_TRUE(writer.Burns());
     EXPECT_EQ(QDir(writer.Disc()).entryList(QDir::Files),
               (QStringList{"Autorun.inf", "DICOMDIR", "Images.cds", "kzImageViewer.exe", "lex_img.cds",
@@ -164,7 +164,7 @@ TEST_F(ImageExport, TheDiscWriterGetsAWholeFolderAndKeepsItToTheEnd)
         message = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "OK");
     });
-    SaveImagesToCD(Panel(), DataModule.LexemIMG(), {});
+    SaveImagesToCD(ImagesForDisc(Panel()), DataModule.LexemIMG(), {});
     EXPECT_TRUE(message.startsWith("Предыдущая запись на CD не завершена.")) << message.toStdString();
     EXPECT_FALSE(QFile::exists(folder + "/DICOMDIR")) << "nothing is written under its hands";
 }
@@ -286,6 +286,6 @@ TEST_F(ImageExport, StoppedWhileTheDiskIsBusyItLeavesEverythingAsItWas)
         expectUnchanged(name);
     }
     WhenAtDiskStop();
-    EXPECT_THROW(SaveImagesToCD(Panel(), DataModule.LexemIMG(), {}), ECancelled);
+    EXPECT_THROW(SaveImagesToCD(ImagesForDisc(Panel()), DataModule.LexemIMG(), {}), ECancelled);
     EXPECT_TRUE(QDir(Package.filePath("WriteCDImg")).isEmpty());
 }

@@ -316,7 +316,7 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
          }},
         {"a disc",
          [&] {
-             SaveImagesToCD(Panel(), Module->LexemIMG(), {});
+             SaveImagesToCD(ImagesForDisc(Panel()), Module->LexemIMG(), {});
              ASSERT_TRUE(writer.Burns());
              delete Window;
              qputenv(kProgramFolderVariable, writer.Disc().toUtf8());

@@ -78,8 +78,7 @@ void SaveStudyImage(TDicomDataset &image, const QString &imagesFolder)
     const QString study = StudyFolderName(image), uid = FromAnsi(image.ImageUID());
     if (study.isEmpty() || !IsUID(uid))
         throw std::runtime_error("Недопустимый UID исследования или изображения.");
-    if (const QString folder = imagesFolder + '/' + study; !QDir().mkpath(folder))
-        throw std::runtime_error(QString("Ошибка создания папки \"%1\".").arg(folder).toStdString());
+    MakeFolder(imagesFolder + '/' + study);
     TDicomSaveOptions options;
     options.OfBatch = true;
     const TDicomAttribute *const pixels = image.Attributes().GetItem(0x7FE0, 0x0010);
@@ -149,8 +148,7 @@ QString OwnStudyImagesFolder()
 {
     static std::map<QString, std::unique_ptr<TProcessFolder>> folders;
     const QString parent = StudyImagesFolder();
-    if (!QDir().mkpath(parent))
-        throw std::runtime_error(QString("Ошибка создания папки \"%1\".").arg(parent).toStdString());
+    MakeFolder(parent);
     std::unique_ptr<TProcessFolder> &folder = folders[parent];
     if (!folder || !QFileInfo::exists(folder->Path()))
         folder = std::make_unique<TProcessFolder>(parent, QStringList(StudyFolders));
