@@ -3,6 +3,7 @@
 #include "image_model/made_dicom.h"
 #include "image_model/study/isobr_list.h"
 #include "platform/files/data_stream.h"
+#include "platform/text/string_fields.h"
 #include "support/files.h"
 #include "support/programs.h"
 
@@ -225,6 +226,26 @@ TEST(ArchiveRecords, ImageComesBackAsItWas)
     Load(copy, Saved(image));
     EXPECT_EQ(copy.BitCount(), 24);
     EXPECT_NEAR(copy.GetPixels(2, 2) & 255, 200, 2);
+}
+
+// Older versions packed all colours with loss and forgot the pixels as they came.
+TEST(ArchiveRecords, ColoursPackedWithLossAreAnotherObject)
+{
+    const auto dicom = TMadeDicom{16, 8, 8, 3, "RGB"}(std::vector<std::uint8_t>(384, 77));
+    dicom->Attributes().AddVariant(0x0008, 0x0018, "1.2.3");
+    TIsobr image;
+    image.LoadDicomImage(*dicom);
+    TStringStreamKIV header;
+    StreamWriteAnsiStr(header, image.GetDicomDatasetText());
+    QByteArray record = Foreign({"make", "19842", "0", "0", "24"}, JpegFile(16, 8, qRgb(77, 77, 77)));
+    constexpr int headerPlace = 14 + 36 + 16;
+    record.replace(headerPlace, 4, QByteArray::fromStdString(header.DataString()));
+    TIsobr stored, again;
+    Load(stored, record);
+    Load(again, record);
+    EXPECT_NE(stored.SOPInstanceUID(), "1.2.3");
+    EXPECT_EQ(stored.SOPInstanceUID(), again.SOPInstanceUID());
+    EXPECT_EQ(stored.OriginalUID(), "1.2.3");
 }
 
 TEST(ArchiveRecords, WithoutPicture)

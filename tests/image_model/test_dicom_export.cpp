@@ -1,3 +1,4 @@
+#include "archive/images_file.h"
 #include "database/dicom_text.h"
 #include "image_model/formats/dicom_export.h"
 #include "image_model/image/isobr.h"
@@ -28,6 +29,39 @@ protected:
         const QString line =
             QString::fromUtf8(RunProgram("dcmdump", {"-q", "+U8", "+L", "+P", element, File(file)}));
         return line.section('[', 1).section(']', 0, 0);
+    }
+
+    // All that says which object its pixels are, and what they look like.
+    QByteArray PixelsOf(const char *file) const
+    {
+        TDicomDataset object;
+        object.LoadFromFile(File(file), false);
+        const TDicomAttributes &data = object.Attributes();
+        QByteArray text = QByteArray::fromStdString(object.ImageUID() + ' ' + data.GetString(0x0028, 0x0004));
+        for (const std::uint16_t element : {0x0002, 0x0008, 0x0010, 0x0011, 0x0100, 0x0101, 0x0103})
+            text += ' ' + QByteArray::number(data.getInteger(0x0028, element));
+        if (const TDicomAttribute *red = data.GetItem(0x0028, 0x1201))
+            text += ' ' + QByteArray::fromStdString(red->GetText());
+        for (const auto &frame : data.GetItem(0x7FE0, 0x0010)->Frames())
+            text += '\n' + QByteArray(reinterpret_cast<const char *>(frame->Data()), frame->Len()).toHex();
+        return text;
+    }
+    QByteArray PixelsOf(TIsobr &image) const
+    {
+        image.SaveToFileDicom(File("one.dcm"), dffExplicit);
+        return PixelsOf("one.dcm");
+    }
+
+    static void AddPalette(TDicomAttributes &data)
+    {
+        for (std::uint16_t channel = 0; channel < 3; ++channel) {
+            for (int i = 0; const int value : {256, 0, 16})
+                data.Add(0x0028, 0x1101 + channel).SetAsInteger(i++, value);
+            TByteBuffer table(512);
+            for (std::size_t i = 0; i < 512; ++i)
+                table.Data()[i] = static_cast<std::uint8_t>(i / 2 * (channel + 1u));
+            data.Add(0x0028, 0x1201 + channel).AddOBData(std::move(table));
+        }
     }
 
     static IProtocolItem Study(int databaseID)
@@ -181,62 +215,79 @@ TEST_F(DicomExport, IconsStayWithTheirImage)
     EXPECT_TRUE(RunProgram("dcmdump", {"+P", "7fe0,0010", File("icon.dcm")}).contains("0201\\0403"));
 }
 
-TEST_F(DicomExport, OnlyStoredPixelsKeepTheUID)
+TEST_F(DicomExport, PixelsThatNobodyChangedLeaveAsTheyCame)
 {
     const struct {
         const char *Name;
         TMadeDicom Picture;
-        bool IsConverted;
+        int Syntax = tsExplicitLittle;
+        int Frames = 1;
     } cases[] = {
-        {"grey", {16, 16, 16}, false},
-        {"colour", {16, 16, 8, 3, "RGB"}, false},
-        {"deep colour", {16, 16, 16, 3, "RGB"}, true},
-        {"palette", {16, 16, 8, 1, "PALETTE COLOR"}, true},
+        {"grey", {16, 16, 16}},
+        {"colour", {16, 16, 8, 3, "RGB"}},
+        {"a film", {16, 16, 8, 3, "RGB"}, tsExplicitLittle, 3},
+        {"deep colour", {16, 16, 16, 3, "RGB"}},
+        {"packed with loss", {16, 16, 8, 3, "RGB"}, tsJpegBaseline},
+        {"a film packed with loss", {16, 16, 8, 3, "RGB"}, tsJpegBaseline, 3},
+        {"a palette", {16, 16, 8, 1, "PALETTE COLOR"}},
+        {"a film with a palette", {16, 16, 8, 1, "PALETTE COLOR"}, tsExplicitLittle, 3},
     };
-    for (const auto &[name, picture, isConverted] : cases) {
+    const auto localFile = std::make_shared<TImagesFile>(File("images.dat"));
+    for (const auto &[name, picture, syntax, frames] : cases) {
         SCOPED_TRACE(name);
-        std::vector<std::uint8_t> noise(static_cast<std::size_t>(256 * picture.Samples * picture.Bits / 8));
-        for (std::size_t i = 0; i < noise.size(); ++i)
-            noise[i] = static_cast<std::uint8_t>(i * i * 31 >> 3);
-        const auto object = picture(noise);
-        TDicomAttributes &data = object->Attributes();
-        data.AddVariant(0x0008, 0x0018, "1.2.3");
-        for (std::uint16_t channel = 0; channel < 3 && picture.Samples == 1 && isConverted; ++channel) {
-            for (int i = 0; const int value : {256, 0, 16})
-                data.Add(0x0028, 0x1101 + channel).SetAsInteger(i++, value);
-            TByteBuffer table(512);
-            for (std::size_t i = 0; i < 512; ++i)
-                table.Data()[i] = static_cast<std::uint8_t>(i / 2 * (channel + 1u));
-            data.Add(0x0028, 0x1201 + channel).AddOBData(std::move(table));
-        }
-        TIsobr image;
-        image.LoadDicomImage(*object);
-        const QString uid = image.SOPInstanceUID();
-        EXPECT_EQ(uid != "1.2.3", isConverted);
-        EXPECT_EQ(image.OriginalUID(), "1.2.3");
-        image.SaveToFileDicom(File("plain.dcm"), dffExplicit);
-        EXPECT_EQ(Value("plain.dcm", "0008,0018"), uid);
-        image.SaveToFileDicom(File("packed.dcm"), dffPacked);
-        EXPECT_EQ(Value("packed.dcm", "0008,0018") != uid, image.BitCount() == 24);
+        std::vector<std::vector<std::uint8_t>> noise(
+            static_cast<std::size_t>(frames),
+            std::vector<std::uint8_t>(static_cast<std::size_t>(256 * picture.Samples * picture.Bits / 8)));
+        for (int seed = 1; auto &frame : noise)
+            for (std::size_t i = 0; i < frame.size(); ++i)
+                frame[i] = static_cast<std::uint8_t>(i * i * 31 * seed++ >> 3);
+        const auto object = picture.OfFrames(noise);
+        object->Attributes().AddVariant(0x0008, 0x0018, "1.2.3");
+        object->Attributes().AddVariant(0x0028, 0x0006, 0);
+        if (picture.Photometric == std::string("PALETTE COLOR"))
+            AddPalette(object->Attributes());
+        object->SaveToFile(File("source.dcm"), {.TransferSyntax = syntax});
 
-        // Records of the archive pack colours with loss.
-        TMemoryStream record;
-        image.SaveImageToArhiveStream(record);
-        TIsobr stored, again;
-        for (TIsobr *one : {&stored, &again}) {
+        TIsobr image, archived, local, changed;
+        image.LoadFromFileDicom(File("source.dcm"));
+        const auto archive = [this](TIsobr &from, TIsobr &to) {
+            TMemoryStream record;
+            from.SaveImageToArhiveStream(record);
             record.SetPosition(0);
-            one->LoadFromStreamArc(record);
+            to.LoadKinoFromArhivStream(record, File("archived.raw"));
+        };
+        archive(image, archived);
+        const std::int64_t place = archived.SaveToLocalDBStream(localFile).Position;
+        local.LoadFromLocalDBStream(localFile, place, File("archived.raw"));
+        local.SetIsSavedBD(true); // the film stays
+        const auto format = syntax == tsJpegBaseline ? dffPacked : dffExplicit;
+        for (const IIsobr &copy : {image.CloneIsobr(), archived.CloneIsobr(), local.CloneIsobr()}) {
+            copy->SaveToFileDicom(File("copy.dcm"), format);
+            EXPECT_EQ(PixelsOf("copy.dcm"), PixelsOf("source.dcm"));
         }
-        EXPECT_EQ(stored.SOPInstanceUID() != uid, image.BitCount() == 24);
-        EXPECT_EQ(stored.SOPInstanceUID(), again.SOPInstanceUID());
-        EXPECT_EQ(stored.OriginalUID(), "1.2.3");
-        if (!isConverted)
+        if (frames > 1)
             continue;
-        image.Rotate90(rtmRight);
-        EXPECT_NE(image.CopyHeader()->ImageUID(), uid.toStdString());
-        image.Rotate90(rtmLeft);
-        EXPECT_EQ(image.CopyHeader()->ImageUID(), uid.toStdString());
+
+        // Changed ones are another object, which the archive keeps as it is.
+        local.Rotate90(rtmRight);
+        const QByteArray turned = PixelsOf(local);
+        EXPECT_FALSE(turned.startsWith("1.2.3 "));
+        archive(local, changed);
+        EXPECT_EQ(PixelsOf(changed), turned);
+        EXPECT_EQ(changed.OriginalUID(), "1.2.3");
+        local.Rotate90(rtmLeft);
+        EXPECT_EQ(PixelsOf(local), PixelsOf(image));
     }
+}
+
+TEST_F(DicomExport, WhatIsPackedWithLossIsAnotherObject)
+{
+    const auto object = TMadeDicom{16, 16, 8, 3, "RGB"}(std::vector<std::uint8_t>(768, 77));
+    object->Attributes().AddVariant(0x0008, 0x0018, "1.2.3");
+    TIsobr image;
+    image.LoadDicomImage(*object);
+    image.SaveToFileDicom(File("packed.dcm"), dffPacked);
+    EXPECT_NE(Value("packed.dcm", "0008,0018"), "1.2.3");
 }
 
 TEST_F(DicomExport, ASegmentationThatHasLostItsPixelsStays)

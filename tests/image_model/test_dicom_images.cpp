@@ -37,7 +37,7 @@ TEST(DicomImages, ColourFromEveryLayout)
     }
 }
 
-TEST(DicomImages, PaletteBecomesColourInTheDataSetToo)
+TEST(DicomImages, PaletteBecomesColour)
 {
     const auto dicom = TMadeDicom{2, 1, 8, 1, "PALETTE COLOR"}(TBytes{1, 0});
     for (std::uint16_t channel = 0; channel < 3; ++channel) {
@@ -50,12 +50,6 @@ TEST(DicomImages, PaletteBecomesColourInTheDataSetToo)
     TIsobr image;
     image.LoadDicomImage(*dicom);
     EXPECT_EQ(PixelsOf(image), (std::vector<int>{50 << 16 | 100 << 8 | 150, 0}));
-    const TDicomAttributes &kept = image.DicomDataset()->Attributes();
-    EXPECT_EQ(kept.GetString(0x0028, 0x0004), "RGB");
-    EXPECT_EQ(kept.getInteger(0x0028, 0x0002), 3);
-    EXPECT_EQ(kept.GetItem(0x0028, 0x1201), nullptr);
-    EXPECT_EQ(image.DicomHeaderData().PhotometricInterpretation, piRGB);
-    EXPECT_NE(dicom->Attributes().GetItem(0x0028, 0x1201), nullptr);
 }
 
 TEST(DicomImages, WindowComesFromTheFileOrFromThePixels)

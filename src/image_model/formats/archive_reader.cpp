@@ -247,7 +247,7 @@ void TIsobr::TArchiveReader::ReadScales()
 void TIsobr::TArchiveReader::ReadDicomText()
 {
     if (const std::string text = StreamReadAnsiStr(FStream); !text.empty())
-        FDicomHeader = ParseDicomDatasetText(text);
+        FDicomHeader = FHeaderOnly ? ParseDicomDatasetText(text) : FImage.ParseRecordObject(text);
 }
 
 // Images without a table have a straight one, or zeros, in their record.
@@ -291,7 +291,7 @@ void TIsobr::TArchiveReader::FinishImage()
     if (FImage.FDicomHeaderData.Modality == "SR")
         FImage.FDicomImageDataType = ditStructuredReportWithImage;
     FMeasurements.MoveToImage();
-    if (FIsLossy)
+    if (FIsLossy && !FImage.FStoredPixels)
         FImage.NameConvertedPixels();
     FImage.FExportedPixels = FImage.FPixelChanges;
 }

@@ -80,9 +80,10 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const std::string &hea
     const int width = Width(), height = Height(), bitCount = BitCount();
     const bool isGrey16 = IsGrey16();
     TArchiveHeader header{.Word = CurrentWord, .ImageSize = static_cast<std::int32_t>(SizeIsobr())};
-    header.PackKind = IsKinoAVI() ? apkAVI : FIsKino ? apkKino : bitCount > 16 ? apkJpeg : apkZlib;
+    const bool withLoss = bitCount > 16 && (!FDicomDataSet || LeavesAsItCame());
+    header.PackKind = IsKinoAVI() ? apkAVI : FIsKino ? apkKino : withLoss ? apkJpeg : apkZlib;
     if (header.PackKind == apkKino)
-        header.KinoPack = bitCount == 24 ? akpJpeg : akpZlib;
+        header.KinoPack = withLoss ? akpJpeg : akpZlib;
     WriteValue<TArchiveHeader>(stream, header);
     stream.Write(head.data(), head.size());
     if (header.PackKind == apkAVI) {
@@ -132,7 +133,7 @@ void TIsobr::WriteArchiveHead(TByteStream &stream)
     WriteValue<TIsobrData>(stream, data);
     WriteValue<double>(stream, FScaleX);
     WriteValue<double>(stream, FScaleY);
-    StreamWriteAnsiStr(stream, RecordHeaderText());
+    StreamWriteAnsiStr(stream, RecordObjectText());
     if (colors > 0)
         stream.Write(StoredLut(FLut == HeaderLut() ? TLUTData() : FLut).data(), ArchiveLutSize);
     SaveMeasurements(stream, *this);

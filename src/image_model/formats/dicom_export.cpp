@@ -7,6 +7,7 @@
 #include "image_model/formats/object_identity.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/isobr.h"
+#include "image_model/image/stored_pixels.h"
 #include "image_model/study/study_item.h"
 #include "imaging/frame.h"
 #include "platform/files/temp_folder.h"
@@ -124,6 +125,15 @@ TByteBuffer PackedRGB(const QImage &picture)
     return frame;
 }
 
+// Native bytes are the same in every native syntax, and what was packed with loss is unpacked as it
+// is shown. Nothing else is converted: colours of a palette would leave as others.
+int SyntaxOfStored(int stored, int wanted)
+{
+    if (IsNativeSyntax(wanted) && (IsNativeSyntax(stored) || IsLossySyntax(stored)))
+        return wanted;
+    return IsNativeSyntax(stored) ? int{tsExplicitLittle} : stored;
+}
+
 } // namespace
 
 int ExportSyntax(TFormatExportDicomFiles format, int bitCount)
@@ -140,7 +150,7 @@ int ExportSyntax(TFormatExportDicomFiles format, int bitCount)
 void TIsobr::SaveToStreamDicom(TByteStream &stream, int transferSyntax)
 {
     const std::unique_ptr<TDicomDataset> object = MakeDicomObject(transferSyntax);
-    object->SaveToStream(stream, {.TransferSyntax = Empty() ? object->StoredSyntax() : transferSyntax});
+    object->SaveToStream(stream, {.TransferSyntax = transferSyntax});
 }
 
 void TIsobr::SaveToFileDicom(const QString &fileName)
@@ -164,30 +174,27 @@ void TIsobr::SaveToFileDicom(const QString &fileName, int transferSyntax, const 
     if (!sourceAETitle.isEmpty())
         object->InfoAttributes().AddVariant(0x0002, 0x0016, ToAnsi(sourceAETitle));
     const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
-    object->SaveToFile(fileName, {.TransferSyntax = Empty() ? object->StoredSyntax() : transferSyntax});
+    object->SaveToFile(fileName, {.TransferSyntax = transferSyntax});
 }
 
 std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName)
 {
-    const int exportSyntax = ExportSyntax(FormatExportDicomFiles, BitCount());
-    std::unique_ptr<TDicomDataset> object = MakeDicomObject(exportSyntax);
-    const int syntax = Empty() ? object->StoredSyntax() : exportSyntax;
+    int syntax = ExportSyntax(FormatExportDicomFiles, BitCount());
+    std::unique_ptr<TDicomDataset> object = MakeDicomObject(syntax);
     const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
-    // A DICOMDIR lists no implicit files.
-    object->SaveToFile(
-        fileName, {.TransferSyntax = Empty() && syntax == tsImplicitLittle ? int{tsExplicitLittle} : syntax,
-                   .OfBatch = true});
+    object->SaveToFile(fileName, {.TransferSyntax = syntax, .OfBatch = true});
     object->Attributes().RemoveImage();
     return object;
 }
 
-std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int transferSyntax)
+std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
 {
     const std::scoped_lock lock(FLock);
+    const bool asItCame = LeavesAsItCame();
     auto object = FDicomDataSet ? CopyStoredObject() : CreateDicomDatasetFromProtocol();
     TDicomAttributes &attributes = object->Attributes();
     // Under its UID an archive would put the empty object in place of the whole one.
-    if (FDicomImageDataType == ditSegmentationData && !FUnshownPixels
+    if (FDicomImageDataType == ditSegmentationData && !FStoredPixels
         && attributes.getInteger(0x0028, 0x0010) > 0)
         throw std::runtime_error("Данные сегментации не сохранились: в базе данных есть только её описание.");
     AddNumber(attributes, 0x0011, FIsobrDataID.NumberSerii);
@@ -201,6 +208,10 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int transferSyntax)
             && (window != SourceWindow() || (isGrey && ReadWindowToShow(attributes).Width == 0)))
             SetWindowToShow(attributes, window, isGrey);
         SetScales(*object, FScaleX, FScaleY);
+    }
+    if (asItCame || Empty()) {
+        transferSyntax = SyntaxOfStored(object->StoredSyntax(), transferSyntax);
+    } else {
         AddDicomFrames(*object);
         NamePixels(attributes);
         if (!ChangedObject().UID.empty()) // the icon shows the original
@@ -213,13 +224,22 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int transferSyntax)
     return object;
 }
 
-std::unique_ptr<TDicomDataset> TIsobr::CopyStoredObject() const
+// Whoever has changed the pixels or made another object of the image has given it a UID.
+bool TIsobr::LeavesAsItCame()
+{
+    if (!FStoredPixels || Empty())
+        return FStoredPixels != nullptr;
+    const std::string uid = FDicomDataSet ? ReadIdentity(FDicomDataSet->Attributes()).UID : std::string();
+    return !uid.empty() && uid == FStoredPixels->UID() && ChangedObject().UID.empty();
+}
+
+std::unique_ptr<TDicomDataset> TIsobr::CopyStoredObject()
 {
     auto object = std::make_unique<TDicomDataset>();
     object->InfoAttributes().Assign(FDicomDataSet->InfoAttributes());
     object->Attributes().Assign(FDicomDataSet->Attributes());
-    if (FUnshownPixels)
-        AssignStoredPixels(object->Attributes().Add(0x7FE0, 0x0010), *FUnshownPixels);
+    if (LeavesAsItCame())
+        FStoredPixels->AddTo(*object);
     return object;
 }
 

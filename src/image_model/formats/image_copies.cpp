@@ -49,7 +49,7 @@ void TIsobr::TakeDescription(TIsobr &source)
     FPaletteCustom = source.FPaletteCustom;
     FDicomImageDataType = source.FDicomImageDataType;
     FDicomHeaderData = source.FDicomHeaderData;
-    FUnshownPixels = source.FUnshownPixels;
+    FStoredPixels = source.FStoredPixels;
     if (source.FDicomDataSet) {
         CopyDicomDatasetWithoutPixels(*source.FDicomDataSet);
         LoadDicomOverlay();

@@ -1,4 +1,5 @@
 #include "archive/images_file.h"
+#include "dicom/dataset.h"
 #include "image_model/formats/bitmap_header.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/isobr.h"
@@ -73,7 +74,7 @@ void TIsobr::WriteLocalRecord(TByteStream &stream, const std::string &properties
     WriteBitmapHeader(stream, FTomoSyntesis ? TomoSyntesisPlanes : 0);
     WriteNumbers(stream, FIsobrDataID);
     StreamWriteAnsiStr(stream, properties);
-    StreamWriteAnsiStr(stream, RecordHeaderText());
+    StreamWriteAnsiStr(stream, RecordObjectText());
     WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));
     stream.Write(FLut.data(), FLut.size());
     FIsobrDBID.SaveToStream(stream);
@@ -120,7 +121,8 @@ void TIsobr::ReadLocalRecord(TByteStream &stream, const QString &kinoFileName)
     stream.ReadExactly(FDIB.Colors.data(), FDIB.Colors.size() * sizeof(TRGBQuad));
     ReadNumbers(stream, FIsobrDataID);
     const std::string properties = StreamReadAnsiStr(stream);
-    SetDicomDatasetText(StreamReadAnsiStr(stream));
+    if (const std::string text = StreamReadAnsiStr(stream); !text.empty())
+        TakeDicomDataset(ParseRecordObject(text));
     if (FDicomHeaderData.Modality == "SR")
         FDicomImageDataType = ditStructuredReportWithImage;
     const TByteBuffer lut =

@@ -107,6 +107,8 @@ void TIsobr::FindIdentity()
     object.UID = UIDOfPixels(object, DigestOfPixels(bits.Span(), width, height, bitCount));
 
     lock.lock();
+    if (FStoredPixels) // records of the changed picture haven't those of the original
+        object.OriginalPixels.clear();
     if (changes != FPixelChanges)
         return;
     FExportedPixels = changes;
@@ -172,8 +174,7 @@ void TIsobr::SetIdentity(const TObjectIdentity &object)
         FChangedObject = object;
 }
 
-// For pixels that reading has made of others: colours of a palette or of more than 8 bits, and
-// what was packed with loss. A film has the UID of its first frame.
+// For colours that a record has packed with loss. A film has the UID of its first frame.
 void TIsobr::NameConvertedPixels()
 {
     if (!FDicomDataSet)

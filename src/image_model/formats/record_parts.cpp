@@ -105,6 +105,19 @@ std::string TIsobr::RecordHeaderText()
     return GetDicomDatasetText();
 }
 
+std::string TIsobr::RecordObjectText()
+{
+    return LeavesAsItCame() ? TextOf(*CopyStoredObject()) : RecordHeaderText();
+}
+
+std::unique_ptr<TDicomDataset> TIsobr::ParseRecordObject(std::string_view text)
+{
+    std::unique_ptr<TDicomDataset> object = ParseWholeObject(text);
+    KeepStoredPixels(object->Attributes());
+    object->Attributes().Remove(0x7FE0, 0x0010);
+    return object;
+}
+
 void TIsobr::WriteRecordWithoutPicture(TByteStream &stream)
 {
     stream.Write(NoPictureMark.data(), NoPictureMark.size());
@@ -126,12 +139,8 @@ bool TIsobr::ReadRecordWithoutPicture(TByteStream &stream)
     const char version = ReadValue<char>(stream); // the oldest have a letter, and no type
     const auto type =
         version >= '0' && version <= '9' ? ReadValue<TDicomImageDataType>(stream) : ditStructuredReport;
-    if (const std::string text = StreamReadAnsiStr(stream); !text.empty()) {
-        std::unique_ptr<TDicomDataset> object = ParseWholeObject(text);
-        KeepUnshownPixels(object->Attributes());
-        object->Attributes().Remove(0x7FE0, 0x0010);
-        TakeDicomDataset(std::move(object));
-    }
+    if (const std::string text = StreamReadAnsiStr(stream); !text.empty())
+        TakeDicomDataset(ParseRecordObject(text));
     FDicomImageDataType = type;
     return true;
 }

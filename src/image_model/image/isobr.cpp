@@ -107,7 +107,7 @@ void TIsobr::FreeIsobr()
     FLocalDBFile.reset();
     FreeKinoFile();
     FDicomDataSet.reset();
-    FUnshownPixels.reset();
+    FStoredPixels.reset();
     FDicomHeaderData = {};
     FDicomImageDataType = ditImage;
     FIsobrData = {};

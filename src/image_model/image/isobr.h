@@ -40,6 +40,7 @@ class TIsobrItemList;
 class TOblastj;
 class TProtocolItem;
 class TSeriesItem;
+class TStoredPixels;
 struct TBitmapHeader;
 struct TDisplayMapping;
 struct TImageCanvasPos;
@@ -496,6 +497,8 @@ private:
     void ReadLocalRecord(TByteStream &stream, const QString &kinoFileName);
     bool ReadRecordWithoutPicture(TByteStream &stream);
     std::string RecordHeaderText();
+    std::string RecordObjectText(); // and what its picture lacks
+    std::unique_ptr<TDicomDataset> ParseRecordObject(std::string_view text);
     std::int32_t BitmapHeaderSize() const; // with its colours
     void WriteBitmapHeader(TByteStream &stream, std::uint16_t planeFlags = 0) const;
     bool TakeBitmapHeader(const TBitmapHeader &header);
@@ -506,9 +509,10 @@ private:
     void NameConvertedPixels();
     void BecomeNewObject();
     void KeepHeaderOfFrame(int frame);
-    std::unique_ptr<TDicomDataset> MakeDicomObject(int transferSyntax);
-    std::unique_ptr<TDicomDataset> CopyStoredObject() const;
-    void KeepUnshownPixels(const TDicomAttributes &source);
+    std::unique_ptr<TDicomDataset> MakeDicomObject(int &transferSyntax); // changed where it must be
+    bool LeavesAsItCame();
+    std::unique_ptr<TDicomDataset> CopyStoredObject(); // with its pixels if they leave as they came
+    void KeepStoredPixels(const TDicomAttributes &source);
     void AddDicomFrames(TDicomDataset &object);
     const TObjectIdentity &ChangedObject(); // without a UID while the data set names these pixels
     void NamePixels(TDicomAttributes &attributes);
@@ -572,8 +576,7 @@ private:
 
     TDicomImageDataType FDicomImageDataType = ditImage;
     std::unique_ptr<TDicomDataset> FDicomDataSet;
-    // Of an object that is not shown as a picture: its pixel data as they came, to leave with it.
-    std::shared_ptr<const TDicomAttribute> FUnshownPixels;
+    std::shared_ptr<const TStoredPixels> FStoredPixels; // to leave with the object that they belong to
     TDicomHeaderData FDicomHeaderData;
     bool FDICOMHeaderChanged = false;
     std::string FMadeInstanceUID; // of an image without a data set

@@ -3,10 +3,12 @@
 #include "dicom/dataset.h"
 #include "dicom/functional_groups.h"
 #include "dicom/pixel_data.h"
+#include "dicom/transfer_syntax.h"
 #include "dicom/uid_registry.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/palettes.h"
+#include "image_model/image/stored_pixels.h"
 #include "imaging/dicom_image.h"
 #include "platform/errors.h"
 #include "platform/text/byte_text.h"
@@ -80,21 +82,13 @@ std::optional<TValueRange> ReadPadding(const TDicomAttributes &attributes, bool 
     return TValueRange{std::min(value, limit), std::max(value, limit)};
 }
 
-// The data set goes on to describe the pixels that the image has: whole bytes with the value in
-// the lowest bits, and no indices into a palette. True when such colours are other samples than
-// those of the file.
-bool DescribePixels(TDicomAttributes &attributes, int bitCount)
+// Pictures have 8 bits of red, green and blue, and are packed anew when they leave.
+bool HasOtherSamples(const TDicomAttributes &attributes, const TDicomImage &frames)
 {
-    if (bitCount == 24) {
-        const bool isConverted = attributes.GetString(0x0028, 0x0004) == "PALETTE COLOR"
-                                 || attributes.getInteger(0x0028, 0x0100) != 8;
-        if (isConverted)
-            DescribeAsRGB(attributes);
-        return isConverted;
-    }
-    attributes.AddVariant(0x0028, 0x0100, bitCount);
-    DescribeLowestBits(attributes);
-    return false;
+    return frames.SamplePerPixel() == 3
+           && (frames.PhotometricInterpretation() == "PALETTE COLOR"
+               || attributes.getInteger(0x0028, 0x0100) != 8
+               || IsLossySyntax(frames.GetImagedata(0)->TransferSyntax()));
 }
 
 } // namespace
@@ -127,10 +121,12 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
             throw EDataError("Файл обрывается до конца изображения.");
         ReadDicomImage(dataset.Attributes(), onlyFirstFrame);
         CopyDicomDatasetWithoutPixels(dataset);
-        if (Empty())
-            KeepUnshownPixels(dataset.Attributes());
-        else if (DescribePixels(FDicomDataSet->Attributes(), BitCount()))
-            NameConvertedPixels();
+        if (Empty()) {
+            KeepStoredPixels(dataset.Attributes());
+        } else if (BitCount() != 24) { // whole bytes with the value in the lowest bits
+            FDicomDataSet->Attributes().AddVariant(0x0028, 0x0100, BitCount());
+            DescribeLowestBits(FDicomDataSet->Attributes());
+        }
         FillHeaderDataFromDicom();
         FExportedPixels = FPixelChanges;
     } catch (...) {
@@ -156,6 +152,8 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     FDicomImageDataType = modality == "SR" ? ditStructuredReportWithImage : ditImage;
 
     TDicomImage &frames = *source.ImageData();
+    if (HasOtherSamples(source, frames)) // they are as they came until somebody asks for a frame
+        KeepStoredPixels(source);
     CreateDicomBuffer(frames.Width(), frames.Height(), BufferBitCount(frames));
     FDicomHeaderData.PixelRepresentation = frames.PixelRepresentation();
     const double rate = ReadCineRate(source, frames.GetFrameCount());
@@ -167,14 +165,10 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     }
 }
 
-void TIsobr::KeepUnshownPixels(const TDicomAttributes &source)
+void TIsobr::KeepStoredPixels(const TDicomAttributes &source)
 {
-    const TDicomAttribute *pixels = source.GetItem(0x7FE0, 0x0010);
-    if (!pixels)
-        return;
-    const auto kept = std::make_shared<TDicomAttribute>(nullptr);
-    AssignStoredPixels(*kept, *pixels);
-    FUnshownPixels = kept;
+    if (source.GetItem(0x7FE0, 0x0010))
+        FStoredPixels = std::make_shared<TStoredPixels>(source);
 }
 
 void TIsobr::ReadDicomWindow(const TDicomAttributes &source)

@@ -15,6 +15,7 @@
 #include "viewer/exchange/image_export.h"
 #include "viewer/exchange/queues/send_queue_window.h"
 
+#include <QCryptographicHash>
 #include <QDirIterator>
 
 #include <map>
@@ -45,7 +46,7 @@ protected:
     struct TFile {
         const char *Name, *Modality, *SOPClass, *Series, *Description;
         std::vector<std::pair<std::uint32_t, const char *>> Elements;
-        bool HasLookupTable = false;
+        bool HasLookupTable = false, HasPalette = false;
     };
     template <class T>
     QString Write(const TFile &file, const TMadeDicom &picture,
@@ -81,6 +82,12 @@ protected:
                 table.Add(0x0028, 0x3002).SetAsInteger(i++, value);
             for (int i = 0; i < 200; ++i)
                 table.Add(0x0028, 0x3006).SetAsInteger(i, i * i);
+        }
+        for (std::uint16_t colour = 0; colour < 3 && file.HasPalette; ++colour) {
+            for (int i = 0; const int value : {2, 0, 16})
+                data.Add(0x0028, 0x1101 + colour).SetAsInteger(i++, value);
+            const std::uint8_t entries[] = {0, 0, 9, static_cast<std::uint8_t>(90 * colour)};
+            data.Add(0x0028, 0x1201 + colour).AddOBData(TByteBuffer::CopyOf(entries));
         }
         const QString name = Files.filePath(file.Name);
         object->SaveToFile(name);
@@ -144,6 +151,9 @@ protected:
             {"42", "US", us, "6", "Сердце", {{0x00200011, "6"}, {0x00200013, "2"}, {0x00280006, "0"}}},
             {16, 8, 16, 3, "RGB"}, {std::vector<std::uint16_t>(384, 0x1234)});
         files += Write<std::uint8_t>(
+            {"43", "US", us, "6", "Сердце", {{0x00200011, "6"}, {0x00200013, "3"}}, false, true},
+            {16, 8, 8, 1, "PALETTE COLOR"}, {std::vector<std::uint8_t>(128, 1)});
+        files += Write<std::uint8_t>(
             {"51", "NM", nm, "7", "", {{0x00200011, "7"}, {0x00200013, "1"}, {0x00181065, "0\\100\\100"}}},
             film, {dark, bright, dark});
         files += Write<std::uint8_t>(
@@ -157,24 +167,23 @@ protected:
         return files;
     }
 
-    // Of an object that nobody sees as a picture.
-    static QByteArray UnshownPixels(TIsobr &image)
+    static QByteArray Pixels(TIsobr &image)
     {
-        QByteArray bytes;
+        const TImgRef reference(image);
         TMemoryStream file;
         image.SaveToStreamDicom(file, tsImplicitLittle);
         TDicomDataset object;
         object.LoadFromStream(file, false);
         const TDicomAttribute *pixels = object.Attributes().GetItem(0x7FE0, 0x0010);
+        QByteArray bytes = QByteArray::fromStdString(object.Attributes().GetString(0x0028, 0x0004) + ' ');
         for (int i = 0; pixels && i < std::ssize(pixels->Frames()); ++i) {
             const TByteSpan frame = pixels->Frames()[static_cast<std::size_t>(i)]->Span();
             bytes.append(reinterpret_cast<const char *>(frame.data()), std::ssize(frame));
         }
-        return bytes.toHex();
+        return QCryptographicHash::hash(bytes, QCryptographicHash::Sha1).toHex();
     }
 
-    // What must be the same everywhere, a line for each image. Of colours, which databases pack with
-    // loss, that is only the original's UID.
+    // What must be the same everywhere, a line for each image.
     QStringList Study() const
     {
         std::map<int, int> inSeries;
@@ -191,7 +200,7 @@ protected:
                          .arg(image->DicomHeaderData().SeriesDescript, header->SeriesUID().c_str())
                          .arg(++inSeries[image->SeriesID()])
                          .arg(id.NumberIsobr)
-                         .arg(image->BitCount() == 24 ? image->OriginalUID() : header->ImageUID().c_str())
+                         .arg(header->ImageUID().c_str())
                      + QString(", %1 frames of %7 rows %2/s, %3 x %4 mm, window %5 %6")
                            .arg(image->IsKino() ? image->KinoFrameCount() : 1)
                            .arg(image->IsKino() ? image->KinoFrameRate() : 0, 0, 'f', 2)
@@ -200,7 +209,7 @@ protected:
                            .arg(image->WindowWidth())
                            .arg(image->WindowCenter())
                            .arg(image->Height())
-                     + (image->Empty() ? ", pixels " + UnshownPixels(*image) : QString());
+                     + ", pixels " + Pixels(*image);
         }
         lines.sort(); // pictures made here leave as a study of their own
         return lines;
@@ -272,8 +281,7 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     find("23")->SetScaleX(0); // not to be measured in
     Save();
     const QStringList before = Study();
-    ASSERT_EQ(before.size(), 14);
-    ASSERT_TRUE(before.filter("pixels").value(0).contains("5a5af1f1")) << before.join('\n').toStdString();
+    ASSERT_EQ(before.size(), 15);
 
     QStringList studies;
     for (const IIsobr &image : list.Images())
