@@ -6,6 +6,8 @@
 #include <QDialog>
 #include <QProgressDialog>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr int ImageCount = 4;
@@ -92,14 +94,13 @@ TEST_P(InterruptedCommands, LoseNothingAndEndWell)
     for (const TViewerAction action : Commands) {
         study.Prepare();
         SCOPED_TRACE(study.Action(action).text().toStdString());
-        const TBusyImage busy(*study.Frame().Images().Items(0));
+        const TBusyImage busy(*study.Frame().Images().Items(0), 800ms); // slow machines begin late
         const TInterruption interruption([&study] { GetParam().Happen(study); });
         study.Action(action).trigger();
         QCoreApplication::processEvents();
         EXPECT_TRUE(QTest::qWaitFor([&] { return !study.Window || !study.Frame().IsLoading(); }, 60000));
         EXPECT_TRUE(!study.Window || study.Frame().Images().Count() >= ImageCount);
-        EXPECT_TRUE(interruption.HasHappened()
-                    || action == actCalcOptimWL); // on a slow machine the image is free
+        EXPECT_TRUE(interruption.HasHappened());
     }
 }
 
