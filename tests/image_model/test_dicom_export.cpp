@@ -227,6 +227,7 @@ TEST_F(DicomExport, PixelsThatNobodyChangedLeaveAsTheyCame)
         {"colour", {16, 16, 8, 3, "RGB"}},
         {"a film", {16, 16, 8, 3, "RGB"}, tsExplicitLittle, 3},
         {"deep colour", {16, 16, 16, 3, "RGB"}},
+        {"luminance and colour", {16, 16, 8, 3, "YBR_FULL"}},
         {"packed with loss", {16, 16, 8, 3, "RGB"}, tsJpegBaseline},
         {"a film packed with loss", {16, 16, 8, 3, "RGB"}, tsJpegBaseline, 3},
         {"a palette", {16, 16, 8, 1, "PALETTE COLOR"}},

@@ -174,7 +174,7 @@ void TIsobr::SetIdentity(const TObjectIdentity &object)
         FChangedObject = object;
 }
 
-// For colours that a record has packed with loss. A film has the UID of its first frame.
+// For colours that reading has made of others, which are gone. A film has the UID of its first frame.
 void TIsobr::NameConvertedPixels()
 {
     if (!FDicomDataSet)

@@ -82,13 +82,23 @@ std::optional<TValueRange> ReadPadding(const TDicomAttributes &attributes, bool 
     return TValueRange{std::min(value, limit), std::max(value, limit)};
 }
 
-// Pictures have 8 bits of red, green and blue, and are packed anew when they leave.
-bool HasOtherSamples(const TDicomAttributes &attributes, const TDicomImage &frames)
+// Pictures have 8 bits of red, green and blue.
+bool HasOtherColours(const TDicomAttributes &attributes)
 {
-    return frames.SamplePerPixel() == 3
-           && (frames.PhotometricInterpretation() == "PALETTE COLOR"
-               || attributes.getInteger(0x0028, 0x0100) != 8
-               || IsLossySyntax(frames.GetImagedata(0)->TransferSyntax()));
+    return attributes.GetString(0x0028, 0x0004) == "PALETTE COLOR"
+           || attributes.getInteger(0x0028, 0x0100) != 8;
+}
+
+// Whether they would leave as other samples than those that came. Records have them in memory: of
+// longer films they keep the picture alone.
+bool AreToBeKept(const TDicomAttributes &attributes, const TDicomImage &frames)
+{
+    constexpr std::int64_t most = 1 << 28;
+    const int syntax = frames.GetImagedata(0)->TransferSyntax();
+    const bool isOther = HasOtherColours(attributes) || IsLossySyntax(syntax)
+                         || (IsNativeSyntax(syntax) && frames.PhotometricInterpretation() != "RGB");
+    return frames.SamplePerPixel() == 3 && isOther
+           && frames.GetImagedata(0)->Len() * frames.GetFrameCount() <= most;
 }
 
 } // namespace
@@ -126,6 +136,8 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
         } else if (BitCount() != 24) { // whole bytes with the value in the lowest bits
             FDicomDataSet->Attributes().AddVariant(0x0028, 0x0100, BitCount());
             DescribeLowestBits(FDicomDataSet->Attributes());
+        } else if (!FStoredPixels && HasOtherColours(FDicomDataSet->Attributes())) {
+            NameConvertedPixels();
         }
         FillHeaderDataFromDicom();
         FExportedPixels = FPixelChanges;
@@ -152,7 +164,7 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     FDicomImageDataType = modality == "SR" ? ditStructuredReportWithImage : ditImage;
 
     TDicomImage &frames = *source.ImageData();
-    if (HasOtherSamples(source, frames)) // they are as they came until somebody asks for a frame
+    if (AreToBeKept(source, frames)) // as long as nobody has asked for a frame
         KeepStoredPixels(source);
     CreateDicomBuffer(frames.Width(), frames.Height(), BufferBitCount(frames));
     FDicomHeaderData.PixelRepresentation = frames.PixelRepresentation();
