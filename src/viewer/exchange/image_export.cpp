@@ -77,13 +77,13 @@ private:
     int FNumber = 0;
 };
 
-// What was written goes again when the user stops the work.
+// What was written goes again when the user stops the work, or the disk fails.
 void WriteFiles(const std::function<void(QStringList &written)> &write)
 {
     QStringList written;
     try {
         write(written);
-    } catch (const ECancelled &) {
+    } catch (...) {
         for (const QString &name : written)
             QFile::remove(name);
         throw;

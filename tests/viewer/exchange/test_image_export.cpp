@@ -8,6 +8,7 @@
 #include "support/dialog_answers.h"
 #include "support/disc_writer.h"
 #include "support/files.h"
+#include "support/full_disk.h"
 #include "support/programs.h"
 #include "support/stuck_disk.h"
 #include "viewer/exchange/disc_export.h"
@@ -246,6 +247,18 @@ TEST_F(ImageExport, AStoppedExportLeavesNoFiles)
         EXPECT_THROW(write(), ECancelled);
         EXPECT_TRUE(QDir(folder.path()).isEmpty());
     }
+}
+
+TEST_F(ImageExport, ADirectoryForWhichTheDiskHasNoRoomLeavesNoImagesBehind)
+{
+    const QTemporaryDir folder;
+    QImage large(200, 200, QImage::Format_RGB32);
+    large.fill(Qt::red);
+    ASSERT_TRUE(large.save(Files.filePath("large.bmp")));
+    Frame().ImportMenu().ImportFiles({Files.filePath("large.bmp")});
+    const TFullDisk disk(50000);
+    EXPECT_THROW(SaveImagesDICOMDIR(ImagesForDirectory(Panel()), folder.path()), EFileError);
+    EXPECT_TRUE(QDir(folder.path()).isEmpty());
 }
 
 TEST_F(ImageExport, StoppedWhileTheDiskIsBusyItLeavesEverythingAsItWas)
