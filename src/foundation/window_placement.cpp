@@ -76,12 +76,6 @@ void PlaceWindow(QWidget &window, QRect place, bool centred)
     window.move(place.topLeft());
 }
 
-int WidthForTitle(const QWidget &window)
-{
-    const QFontMetrics metrics = window.fontMetrics(); // the frame's letters can be bold
-    return metrics.horizontalAdvance(window.windowTitle()) * 6 / 5 + 4 * metrics.height();
-}
-
 TMonitorMetrics GetMonitorMetrics(const QWidget &control)
 {
     const QScreen &screen = NearestScreen(control.mapToGlobal(control.rect().center()));

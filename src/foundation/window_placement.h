@@ -21,9 +21,6 @@ bool IsRectOnDesktop(const QRect &rect);
 // would lose its title bar above the screen: lay out its content before.
 void PlaceWindow(QWidget &window, QRect place, bool centred);
 
-// So wide a window shows its title beside the buttons of the frame.
-int WidthForTitle(const QWidget &window);
-
 struct TMonitorMetrics {
     int HorzRes, VertRes;       // pixels
     int HorzSizeMM, VertSizeMM; // never 0

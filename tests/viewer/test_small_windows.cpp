@@ -1,7 +1,12 @@
+#include "foundation/dialog_layout.h"
 #include "support/busy_image.h"
 #include "support/dialog_answers.h"
 #include "viewer/exchange/outside_imports.h"
+#include "viewer/frame/actions/dicom_export_setup.h"
 #include "viewer/frame/frame_settings.h"
+#include "viewer/measuring/calibration.h"
+#include "viewer/measuring/region_library.h"
+#include "viewer/tools/calc_calcinat.h"
 #include "viewer/viewer_window.h"
 #include "viewer/windows/filter_window.h"
 #include "viewer/windows/view_zoom.h"
@@ -240,6 +245,26 @@ TEST_F(SmallWindows, MPRClosesTheFiltersAndOffersItsOwnLayouts)
     EXPECT_EQ(choose(click(0)), 0);
     Action(actMPR).trigger();
     EXPECT_TRUE(Action(actFiltr).isEnabled());
+}
+
+// Beside the buttons that a desktop puts into the title bar.
+TEST_F(SmallWindows, HaveRoomForTheirTitles)
+{
+    const auto expectRoom = [](const QWidget &window) {
+        EXPECT_GE(window.width(), MinimumCaptionedWidth(window)) << window.windowTitle().toStdString();
+    };
+    TfrmKalibr calibration(Window, {});
+    TfrmCalcCalcinatSetup calcifications(Window, Area());
+    TfrmOblIsobr regions(DataModule.LexemIMG(), 0);
+    for (QWidget *window : std::initializer_list<QWidget *>{&calibration, &calcifications, &regions}) {
+        window->show();
+        expectRoom(*window);
+    }
+    WhenAsked([&](QWidget &dialog) {
+        expectRoom(dialog);
+        dialog.close();
+    });
+    SetUpDicomExport(*Window);
 }
 
 TEST_F(SmallWindows, MarkerIsStoredForTheDepartmentAndSetOnTheImage)

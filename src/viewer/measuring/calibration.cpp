@@ -2,7 +2,7 @@
 
 #include "foundation/application.h"
 #include "foundation/controls/numeric_edits.h"
-#include "foundation/window_placement.h"
+#include "foundation/dialog_layout.h"
 
 #include <QButtonGroup>
 #include <QCloseEvent>
@@ -46,7 +46,7 @@ TfrmKalibr::TfrmKalibr(QWidget *owner, const QStringList &names)
     lblInf->setFrameStyle(QFrame::Panel | QFrame::Sunken);
     lblInf->setAlignment(Qt::AlignCenter);
     lblInf->setWordWrap(true);
-    lblInf->setMinimumSize(WidthForTitle(*this), 3 * fontMetrics().height());
+    lblInf->setMinimumHeight(3 * fontMetrics().height());
     cmbEtalonName->setEditable(true);
     cmbEtalonName->setInsertPolicy(QComboBox::NoInsert);
     cmbEtalonName->setCompleter(nullptr); // it would turn a new name into an old one
@@ -71,6 +71,7 @@ TfrmKalibr::TfrmKalibr(QWidget *owner, const QStringList &names)
     layout->addWidget(pnlVvodXY);
     layout->addWidget(pnlVvodLine);
     layout->addWidget(cancel, 0, Qt::AlignRight);
+    layout->addStrut(MinimumCaptionedWidth(*this));
     layout->setSizeConstraint(QLayout::SetFixedSize);
     CreateLengths();
     KindChanged();

@@ -61,6 +61,7 @@ TfrmOblIsobr::TfrmOblIsobr(TLexemImages &lexems, int studyOtdelID, std::shared_p
     layout->addLayout(name);
     layout->addWidget(pbxIsobr, 0, Qt::AlignHCenter);
     CreateButtons();
+    layout->addStrut(MinimumCaptionedWidth(*this));
     layout->setSizeConstraint(QLayout::SetFixedSize);
 
     if (FFormMode == fmSaveToSprav) {

@@ -1,5 +1,7 @@
 #include "viewer/saving/save_progress.h"
 
+#include "foundation/dialog_layout.h"
+
 #include <QCloseEvent>
 #include <QProgressBar>
 #include <QVBoxLayout>
@@ -7,7 +9,6 @@
 namespace {
 
 constexpr int Margin = 3;
-constexpr int RoomForButtons = 8; // in the window's title, as letters
 
 } // namespace
 
@@ -28,9 +29,7 @@ TfrmSaveDBProgress::TfrmSaveDBProgress(std::vector<IIsobr> images, const TSaveIm
     ProgressBar2->setValue(0);
     ProgressBar2->setFormat("%v / %m");
     ProgressBar2->setAlignment(Qt::AlignCenter);
-    const QFontMetrics letters(font());
-    setFixedSize(letters.horizontalAdvance(windowTitle()) + RoomForButtons * letters.horizontalAdvance('M'),
-                 sizeHint().height());
+    setFixedSize(MinimumCaptionedWidth(*this), sizeHint().height());
     move(form.frameGeometry().topRight() - QPoint(width(), 0));
 
     FThread->OnImage = [this] { ProgressBar2->setValue(ProgressBar2->value() + 1); };

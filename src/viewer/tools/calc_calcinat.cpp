@@ -2,9 +2,9 @@
 
 #include "foundation/application.h"
 #include "foundation/controls/numeric_edits.h"
+#include "foundation/dialog_layout.h"
 #include "foundation/settings_file.h"
 #include "foundation/wait_cursor.h"
-#include "foundation/window_placement.h"
 #include "image_model/processing/breast_border.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/measuring_tools/program_marks.h"
@@ -110,7 +110,6 @@ TfrmCalcCalcinatSetup::TfrmCalcCalcinatSetup(QWidget *parent, TfrmPanelImageAll 
     TCalcinatSettings &settings = CalcinatSettings();
 
     auto *const matrix = new QGroupBox("Матрица");
-    matrix->setMinimumWidth(WidthForTitle(*this));
     auto *const choices = new QHBoxLayout(matrix);
     for (std::size_t i = 0; i < MatrixKeys.size(); ++i) {
         auto *const choice = new QRadioButton(MatrixKeys[i]);
@@ -156,6 +155,7 @@ TfrmCalcCalcinatSetup::TfrmCalcCalcinatSetup(QWidget *parent, TfrmPanelImageAll 
     add("Границы", [this] { FindBorders(); });
     add("Закрыть", [this] { close(); });
     layout->addLayout(buttons);
+    layout->addStrut(MinimumCaptionedWidth(*this));
     layout->setSizeConstraint(QLayout::SetFixedSize);
 }
 

@@ -65,8 +65,8 @@ void TfrmAnalisIsobrQueryRetrieve::CreateStudyList()
     dbgStudy->ReadOnly = dbgStudy->RowSelect = dbgStudy->MultiSelect = dbgStudy->AlwaysShowSelection = true;
     const int letter = fontMetrics().averageCharWidth();
     dbgStudy->SetColumns({{"NumberPP", "№ пп", 8 * letter},
-                          {"PatientID", "№ пациента"},
-                          {"PatientFIO", "Фамилия, имя, отчество пациента", 45 * letter},
+                          {"PatientID", "№ пациента", 18 * letter},
+                          {"PatientFIO", "Фамилия, имя, отчество пациента", 40 * letter},
                           {"DateOfBirth", "Дата рождения"},
                           {"PatientSex", "Пол", 6 * letter},
                           {"AccessionNumber", "№ исследов."},

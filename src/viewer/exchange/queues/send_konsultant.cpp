@@ -44,7 +44,7 @@ TfrmSendKonsultant::TfrmSendKonsultant(const TdtmAnalisIMG &dataModule, bool has
     setWindowTitle("Передача данных консультанту");
     AttachToActiveWindow(*this);
     cmbNameKonsultant->setMaxVisibleItems(MaxVisibleNames);
-    cmbNameKonsultant->setMinimumWidth(40 * fontMetrics().averageCharWidth());
+    cmbNameKonsultant->setMinimumWidth(MinimumCaptionedWidth(*this));
     for (const TConsultant &consultant : FDataModule.GetConsultantList())
         cmbNameKonsultant->addItem(consultant.Name, consultant.ID);
     Edit1->setReadOnly(true);

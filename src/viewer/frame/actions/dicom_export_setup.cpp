@@ -33,6 +33,7 @@ public:
         layout->addWidget(syntaxes);
         layout->addWidget(&chbAnonimization);
         layout->addWidget(NewOkCancelButtons(*this));
+        layout->addStrut(MinimumCaptionedWidth(*this));
         layout->setSizeConstraint(QLayout::SetFixedSize);
     }
 
