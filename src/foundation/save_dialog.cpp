@@ -71,9 +71,5 @@ void SaveSmallFile(const QString &fileName, TByteSpan bytes)
 {
     TWorkProgress progress("Сохранение", 1);
     progress.StepOrCancel(fileName);
-    progress.Run([&] {
-        TFileStream file(fileName, TFileMode::Replace);
-        file.Write(bytes.data(), bytes.size());
-        file.Commit();
-    });
+    progress.Run([&] { WriteWholeFile(fileName, bytes); });
 }

@@ -67,10 +67,7 @@ void TIniFileKIV::Save()
         for (const TLine &line : section.Lines)
             lines += line.Text;
     }
-    const QByteArray text = kUtf8Mark + (lines.join(FLineEnd) + FLineEnd).toUtf8();
-    TFileStream file(FFileName, TFileMode::Replace);
-    file.Write(text.constData(), static_cast<std::size_t>(text.size()));
-    file.Commit();
+    WriteWholeFile(FFileName, kUtf8Mark + (lines.join(FLineEnd) + FLineEnd).toUtf8());
 }
 
 void TIniFileKIV::Load(const QString &text)

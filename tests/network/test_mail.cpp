@@ -162,5 +162,7 @@ TEST(ZipPackage, HoldsTheFolder)
     RunProgram("python3", {"-m", "zipfile", "-e", package, target.path()});
     EXPECT_EQ(FileBytes(target.filePath("DICOMDIR")), "directory");
     EXPECT_EQ(FileBytes(target.filePath("21031210/00000001")), noise);
-    EXPECT_THROW(PackFolder(source.path(), target.filePath("missing/Images.zip")), EFileError);
+    const std::string error =
+        ErrorOf([&] { PackFolder(source.path(), target.filePath("missing/Images.zip")); });
+    EXPECT_TRUE(error.ends_with("Файл или папка не найдены.")) << error;
 }

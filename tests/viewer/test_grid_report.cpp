@@ -1,8 +1,14 @@
 #include "viewer/reports/grid_report.h"
 
 #include "foundation/controls/grid/db_grid.h"
+#include "foundation/message_dialog.h"
+#include "support/dialog_answers.h"
+#include "support/files.h"
+#include "support/full_disk.h"
 #include "support/programs.h"
 
+#include <QPrintPreviewDialog>
+#include <QPrintPreviewWidget>
 #include <QPrinter>
 #include <QTemporaryDir>
 
@@ -44,4 +50,44 @@ TEST(GridReport, HasEveryRowOnceAndTheTitlesOnEachPage)
     EXPECT_EQ(text.count("Всего: 90"), 1);
     EXPECT_FALSE(text.contains("secret"));
     EXPECT_EQ(table.RecNo(), 3);
+}
+
+TEST(GridReport, SaysWhenTheDiskHasNoRoomForIt)
+{
+    TkivClientDataSet table;
+    table.SetFieldDefs({{"ID", ftInteger}});
+    table.CreateDataSet();
+    table.Append();
+    table.Post();
+    ThxDBGrid grid;
+    grid.SetDataSet(&table);
+    grid.SetColumns({{"ID", "Номер", 100}});
+    const QTemporaryDir folder;
+    const QString fileName = folder.filePath("list.pdf");
+    QString message;
+    QTimer reader;
+    QObject::connect(&reader, &QTimer::timeout, [&message] {
+        if (auto *const shown = dynamic_cast<TMessageForm *>(QApplication::activeModalWidget())) {
+            message = shown->Message->text();
+            shown->reject();
+        }
+    });
+    reader.start();
+    const auto print = [&] {
+        WhenAsked([&](QWidget &dialog) {
+            dynamic_cast<QPrintPreviewDialog &>(dialog).printer()->setOutputFileName(fileName);
+            dialog.findChild<QPrintPreviewWidget *>()->print();
+            QTimer::singleShot(0, &dialog, &QWidget::close); // below a message
+        });
+        ShowDBGridReport(grid, {});
+    };
+    print();
+    const QByteArray printed = FileBytes(fileName);
+    EXPECT_TRUE(printed.startsWith("%PDF"));
+    EXPECT_EQ(message.toStdString(), "");
+
+    const TFullDisk full(static_cast<rlim_t>(printed.size() / 2));
+    print();
+    EXPECT_TRUE(message.contains("на диске нет свободного места")) << message.toStdString();
+    EXPECT_EQ(FileBytes(fileName), printed);
 }

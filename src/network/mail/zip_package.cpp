@@ -1,9 +1,11 @@
 #include "network/mail/zip_package.h"
 
 #include "platform/errors.h"
+#include "platform/system_error.h"
 
 #include <QDir>
 #include <QDirIterator>
+#include <QScopeGuard>
 
 #include <zip.h>
 
@@ -13,9 +15,12 @@ namespace {
 
 constexpr zip_uint32_t ProgramMode = 0100755, FileMode = 0100644;
 
-[[noreturn]] void Fail(const QString &zipFileName, const char *cause)
+[[noreturn]] void Fail(const QString &zipFileName, zip_error_t *error)
 {
-    throw EFileError("Ошибка создания архива \"" + zipFileName.toStdString() + "\".\r\n" + cause);
+    const QString cause = zip_error_system_type(error) == ZIP_ET_SYS
+                              ? SystemErrorForPeople(qt_error_string(zip_error_code_system(error)))
+                              : QString::fromUtf8(zip_error_strerror(error));
+    throw EFileError(QString("Ошибка создания архива \"%1\".\r\n%2").arg(zipFileName, cause).toStdString());
 }
 
 int IsCancelled(zip_t *, void *question)
@@ -52,9 +57,8 @@ void PackFolder(const QString &folder, const QString &zipFileName, const std::fu
     if (!archive) {
         zip_error_t cause;
         zip_error_init_with_code(&cause, error);
-        const std::string text = zip_error_strerror(&cause);
-        zip_error_fini(&cause);
-        Fail(zipFileName, text.c_str());
+        const auto forget = qScopeGuard([&cause] { zip_error_fini(&cause); });
+        Fail(zipFileName, &cause);
     }
     if (isCancelled)
         zip_register_cancel_callback_with_state(archive.get(), IsCancelled, nullptr,
@@ -64,7 +68,7 @@ void PackFolder(const QString &folder, const QString &zipFileName, const std::fu
     while (files.hasNext()) {
         files.next();
         if (!Add(archive.get(), top.relativeFilePath(files.filePath()), files.fileInfo()))
-            Fail(zipFileName, zip_strerror(archive.get()));
+            Fail(zipFileName, zip_get_error(archive.get()));
     }
     if (zip_close(archive.get()) == 0) { // reads the files
         (void)archive.release();
@@ -72,5 +76,5 @@ void PackFolder(const QString &folder, const QString &zipFileName, const std::fu
     }
     if (zip_error_code_zip(zip_get_error(archive.get())) == ZIP_ER_CANCELLED)
         throw ECancelled("Создание архива прервано.");
-    Fail(zipFileName, zip_strerror(archive.get()));
+    Fail(zipFileName, zip_get_error(archive.get()));
 }

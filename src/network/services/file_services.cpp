@@ -7,13 +7,6 @@
 
 namespace {
 
-void WriteWhole(const QString &path, TByteSpan contents)
-{
-    TFileStream file(path, TFileMode::Replace);
-    file.Write(contents.data(), contents.size());
-    file.Commit();
-}
-
 void SendFile(TServerObject &object, const QString &path)
 {
     TFileStream file(path, TFileMode::OpenRead);
@@ -47,7 +40,7 @@ void ServeSFILE(TServerObject &object)
     if (path.isEmpty())
         return object.Answer(0, "File not save:the name is not allowed");
     try {
-        WriteWhole(path, FileContents(object.RequestCommand));
+        WriteWholeFile(path, FileContents(object.RequestCommand));
         object.Answer(1);
     } catch (...) {
         object.Answer(0, "File not save:" + CurrentExceptionText());
@@ -66,7 +59,7 @@ void ServeVERSION(TServerObject &object)
     try {
         // The version counts once its file is there.
         if (!program.empty() && applications.Upgrade(name, version, [&](const QString &fileName) {
-                WriteWhole(ApplicationPath(fileName), program);
+                WriteWholeFile(ApplicationPath(fileName), program);
             })) {
             object.DoServerLog("Upgrade(" + name + "),new version is:" + QString::number(version));
             return object.Answer(1);

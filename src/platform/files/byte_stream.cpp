@@ -157,6 +157,13 @@ void CopyWholeFile(const QString &source, const QString &target)
     to.Commit();
 }
 
+void WriteWholeFile(const QString &fileName, TByteSpan bytes, TFileMode mode)
+{
+    TFileStream file(fileName, mode);
+    file.Write(bytes.data(), bytes.size());
+    file.Commit();
+}
+
 std::size_t TMemoryStream::Read(void *buffer, std::size_t count)
 {
     return CopyOut(FBytes, FPosition, buffer, count);

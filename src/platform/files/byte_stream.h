@@ -80,6 +80,16 @@ private:
 // batch that ends with SyncFolder.
 enum class TFileMode { OpenRead, OpenReadWrite, Create, Replace, ReplaceUnsynced };
 
+void WriteWholeFile(const QString &fileName, TByteSpan bytes, TFileMode mode = TFileMode::Replace);
+inline void WriteWholeFile(const QString &fileName, const QByteArray &bytes,
+                           TFileMode mode = TFileMode::Replace)
+{
+    WriteWholeFile(
+        fileName,
+        {reinterpret_cast<const std::uint8_t *>(bytes.constData()), static_cast<std::size_t>(bytes.size())},
+        mode);
+}
+
 // Buffered; Create truncates. Failures raise with the file's name and the reason.
 class TFileStream : public TByteStream {
 public:

@@ -44,13 +44,6 @@ TPackageImage ImageRecord(TIsobr &image)
     return record;
 }
 
-void WriteBytes(const QString &fileName, const QByteArray &bytes)
-{
-    TFileStream file(fileName, TFileMode::ReplaceUnsynced);
-    file.Write(bytes.constData(), static_cast<std::size_t>(bytes.size()));
-    file.Commit();
-}
-
 QString FindViewerProgram()
 {
     for (const QString &name : {ViewerName, OtherViewerName, QString("image_viewer")})
@@ -118,10 +111,11 @@ void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images,
     package.AddLexems(lexems);
     progress.Run([&] {
         const QString program = package.Save();
-        WriteBytes(folder + "/Autorun.inf",
-                   QString("[AutoRun]\r\nopen=" + program + "\r\nicon=" + program + ",0\r\n").toLatin1());
+        WriteWholeFile(folder + "/Autorun.inf",
+                       QString("[AutoRun]\r\nopen=" + program + "\r\nicon=" + program + ",0\r\n").toLatin1(),
+                       TFileMode::ReplaceUnsynced);
         if (!protocolDocument.isEmpty() && !PatientAnonymization)
-            WriteBytes(folder + "/protocol.pdf", protocolDocument);
+            WriteWholeFile(folder + "/protocol.pdf", protocolDocument, TFileMode::ReplaceUnsynced);
     });
     progress.SyncOrCancel(folder);
 }

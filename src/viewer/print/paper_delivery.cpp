@@ -3,12 +3,14 @@
 #include "foundation/work_progress.h"
 #include "platform/errors.h"
 #include "platform/files/byte_stream.h"
+#include "platform/files/temp_folder.h"
 #include "platform/work_steps.h"
 
 #include <QFile>
 #include <QPrintEngine>
 #include <QPrinter>
 #include <QProcess>
+#include <QTemporaryDir>
 
 #include <algorithm>
 
@@ -81,6 +83,20 @@ void SendToPrinter(const QString &name, const QPrinter &settings, const QString 
     TWorkProgress progress("Печать", 1);
     progress.StepOrCancel("Передача страниц на принтер...");
     progress.Run([&] { RunPrintCommand(name, arguments); });
+}
+
+void PrintPages(const QPrinter &chosen, const std::function<void(QPrinter &pages)> &draw)
+{
+    const QTemporaryDir folder(TempFolder() + "/print");
+    QPrinter pages(QPrinter::HighResolution);
+    pages.setOutputFormat(QPrinter::PdfFormat);
+    pages.setOutputFileName(folder.filePath("pages.pdf"));
+    pages.setResolution(chosen.resolution());
+    pages.setPageLayout(chosen.pageLayout());
+    pages.setFullPage(true);
+    pages.setColorMode(chosen.colorMode());
+    draw(pages);
+    DeliverPages(chosen, pages.outputFileName());
 }
 
 void DeliverPages(const QPrinter &printer, const QString &pages)

@@ -1,13 +1,11 @@
 #include "viewer/print/paper_printing.h"
 
-#include "platform/files/temp_folder.h"
 #include "viewer/print/paper_delivery.h"
 #include "viewer/print/print_sheets.h"
 
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
-#include <QTemporaryDir>
 
 #include <numeric>
 #include <stdexcept>
@@ -29,21 +27,11 @@ void CheckDrawn(bool done)
         throw std::runtime_error("Не удалось подготовить страницы к печати.");
 }
 
-// As the chosen printer would get them.
-void DrawPages(const TPrintSheets &sheets, const std::vector<int> &tabs, const QString &fileName)
+void DrawPages(const TPrintSheets &sheets, const std::vector<int> &tabs, int copies, QPrinter &pages)
 {
-    const QPrinter &chosen = PaperPrinter();
-    QPrinter pages(QPrinter::HighResolution);
-    pages.setOutputFormat(QPrinter::PdfFormat);
-    pages.setOutputFileName(fileName);
-    pages.setResolution(chosen.resolution());
-    pages.setPageLayout(chosen.pageLayout());
-    pages.setFullPage(true);
-    pages.setColorMode(chosen.colorMode());
     QPainter canvas;
     CheckDrawn(canvas.begin(&pages));
     canvas.setRenderHint(QPainter::LosslessImageRendering);
-    const int copies = chosen.outputFileName().isEmpty() ? 1 : std::max(chosen.copyCount(), 1);
     for (int copy = 0; copy < copies; ++copy)
         for (const int tab : tabs) {
             if (copy > 0 || tab != tabs.front())
@@ -81,8 +69,7 @@ bool AskPrintedSheets(TPrintSheets &sheets, std::vector<int> &tabs)
 
 void PrintSheets(const TPrintSheets &sheets, const std::vector<int> &tabs)
 {
-    const QTemporaryDir folder(TempFolder() + "/print");
-    const QString pages = folder.filePath("pages.pdf");
-    DrawPages(sheets, tabs, pages);
-    DeliverPages(PaperPrinter(), pages);
+    const QPrinter &chosen = PaperPrinter();
+    const int copies = chosen.outputFileName().isEmpty() ? 1 : std::max(chosen.copyCount(), 1);
+    PrintPages(chosen, [&](QPrinter &pages) { DrawPages(sheets, tabs, copies, pages); });
 }

@@ -3,8 +3,10 @@
 #include "foundation/application.h"
 #include "foundation/controls/grid/db_grid.h"
 #include "foundation/printer_metrics.h"
+#include "viewer/print/paper_delivery.h"
 
 #include <QDateTime>
+#include <QPaintEngine>
 #include <QPainter>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
@@ -228,7 +230,12 @@ void ShowDBGridReport(const ThxDBGrid &grid, const TGridReport &report)
     QPrinter printer(QPrinter::HighResolution);
     printer.setPageOrientation(report.Orientation);
     QPrintPreviewDialog preview(&printer, grid.window());
-    ConnectHandler(&preview, &QPrintPreviewDialog::paintRequested, &preview,
-                   [&](QPrinter *target) { PrintDBGridReport(grid, report, *target); });
+    ConnectHandler(&preview, &QPrintPreviewDialog::paintRequested, &preview, [&](QPrinter *target) {
+        const auto draw = [&](QPrinter &pages) { PrintDBGridReport(grid, report, pages); };
+        if (target->paintEngine()->type() == QPaintEngine::Picture) // on the screen
+            draw(*target);
+        else
+            PrintPages(*target, draw);
+    });
     preview.exec();
 }

@@ -7,7 +7,6 @@
 #include "viewer/exchange/study_package_export.h"
 #include "viewer/module/data_module.h"
 
-#include <QFile>
 #include <QScopeGuard>
 
 TEmailSendThread::TEmailSendThread(const TdtmAnalisIMG &dataModule, TReport report)
@@ -86,10 +85,7 @@ void TEmailSendThread::SendEMailJob(const TEmailJob &job, TMailSender &sender)
     const QString package = BuildImagesPackage(data);
     if (!data.ProtocolStream.isEmpty()) {
         const QString name = FFolder->filePath("protocol.pdf");
-        QFile file(name);
-        if (!file.open(QIODevice::WriteOnly) || file.write(data.ProtocolStream) != data.ProtocolStream.size()
-            || !file.flush())
-            throw EFileError(file.errorString().toStdString());
+        WriteWholeFile(name, data.ProtocolStream, TFileMode::ReplaceUnsynced);
         message.Attachments.push_back({"protocol.pdf", name});
     }
     if (!package.isEmpty())

@@ -129,8 +129,6 @@ QString WriteTomTecJob(const std::vector<TExchangeFile> &files, int monitorNumbe
     xml.writeEndElement();
 
     const QString fileName = ExchangeFolder() + "/TT.xml";
-    TFileStream file(fileName, TFileMode::Replace);
-    file.Write(text.constData(), static_cast<std::size_t>(text.size()));
-    file.Commit();
+    WriteWholeFile(fileName, text);
     return fileName;
 }
