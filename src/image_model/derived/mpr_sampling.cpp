@@ -1,50 +1,23 @@
 #include "image_model/derived/mpr_sampling.h"
 
+#include "image_model/derived/mpr_straight_planes.h"
+#include "image_model/derived/mpr_values.h"
 #include "image_model/geometry/pixel_buffer.h"
 #include "image_model/geometry/thread_calculator.h"
-#include "platform/rounding.h"
-
-#include <algorithm>
-#include <limits>
 
 namespace {
 
-// Each axis is divided into 128 steps, so that a value is a whole number of 2^-21.
-constexpr int Steps = 128, ValueBits = 21;
-
 std::int64_t Between(std::int64_t a, std::int64_t b, int fraction)
 {
-    return a * (Steps - fraction) + b * fraction;
-}
-
-int RoundValue(std::int64_t value) // halves to the even neighbour
-{
-    constexpr std::int64_t half = std::int64_t{1} << (ValueBits - 1);
-    const std::int64_t whole = value >> ValueBits, rest = value & (2 * half - 1);
-    return static_cast<int>(whole + (rest > half || (rest == half && whole & 1)));
-}
-
-// A coordinate as the sample before it and the steps towards the next one.
-struct TAxisPlace {
-    int Index, Fraction;
-};
-
-bool FindPlace(float coordinate, int count, TAxisPlace &place)
-{
-    constexpr float step = 1.0f / Steps;
-    if (!(coordinate > -step && coordinate < static_cast<float>(count - 1) + step)) // nor for NaN
-        return false;
-    place.Index = std::min(static_cast<int>(coordinate), count - 2);
-    place.Fraction = static_cast<int>((coordinate - static_cast<float>(place.Index)) * Steps);
-    return true;
+    return a * (MPRSteps - fraction) + b * fraction;
 }
 
 template <class T>
 std::int32_t Bilinear(const T *sample, int columns, int fx, int fy)
 {
     const T *below = sample + columns;
-    return (sample[0] * (Steps - fx) + sample[1] * fx) * (Steps - fy)
-           + (below[0] * (Steps - fx) + below[1] * fx) * fy;
+    return (sample[0] * (MPRSteps - fx) + sample[1] * fx) * (MPRSteps - fy)
+           + (below[0] * (MPRSteps - fx) + below[1] * fx) * fy;
 }
 
 template <class T>
@@ -108,7 +81,7 @@ public:
     bool ValueAt(float x, float y, float z, std::int64_t &value)
     {
         const auto &places = FSamples.Places;
-        if (!(z > -1.0f / Steps && z < places.back().Z + 1.0f / Steps))
+        if (!(z > -1.0f / MPRSteps && z < places.back().Z + 1.0f / MPRSteps))
             return false;
         z = std::clamp(z, 0.0f, places.back().Z);
         while (z < places[FSlice].Z) // neighbours mostly lie between the same slices
@@ -116,7 +89,7 @@ public:
         while (z > places[FSlice + 1].Z)
             ++FSlice;
         const float gap = places[FSlice + 1].Z - places[FSlice].Z;
-        const int fraction = static_cast<int>((z - places[FSlice].Z) / gap * Steps + 0.5f);
+        const int fraction = static_cast<int>((z - places[FSlice].Z) / gap * MPRSteps + 0.5f);
         std::int32_t above = 0, below = 0;
         if (!ValueInSlice(x, y, FSlice, above) || !ValueInSlice(x, y, FSlice + 1, below))
             return false;
@@ -145,46 +118,13 @@ private:
     std::size_t FSlice = 0;
 };
 
-// What the layers of a slab give together. Without one inside the volume there is no value.
-template <class T, TMPRMode Mode>
-class TSlabValue {
-public:
-    void Add(std::int64_t value)
-    {
-        ++FCount;
-        if constexpr (Mode == mmAverage)
-            FValue += value;
-        else if constexpr (Mode == mmMax)
-            FValue = std::max(FValue, value);
-        else
-            FValue = std::min(FValue, value);
-    }
-    int Result(int outside) const
-    {
-        if (FCount == 0 || (Mode != mmAverage && FValue == Start))
-            return outside;
-        if (Mode != mmAverage || FCount == 1)
-            return RoundValue(FValue);
-        return RoundTo(static_cast<double>(FValue) / (std::int64_t{FCount} << ValueBits));
-    }
-
-private:
-    using TLimits = std::numeric_limits<T>;
-    static constexpr std::int64_t Start = Mode == mmAverage ? 0
-                                          : Mode == mmMax   ? TLimits::min() * (std::int64_t{1} << ValueBits)
-                                                            : TLimits::max() * (std::int64_t{1} << ValueBits);
-    std::int64_t FValue = Start;
-    int FCount = 0;
-};
-
 template <class T, TMPRMode Mode, template <class> class TSlices>
 void Sample(const TMPRSamples &samples, const ThxPlane3D &plane, const TVoxelCoordArray &slab, int width,
             int height, std::uint8_t *bits)
 {
     constexpr float ahead = 4; // pixels
     const std::int64_t rowBytes = ScanLineBytes(width, 16);
-    const int outside =
-        std::clamp<int>(samples.MinValue, std::numeric_limits<T>::min(), std::numeric_limits<T>::max());
+    const T outside = ValueOutside<T>(samples);
     const ThxPoint3D &origin = plane.Origin;
     const ThxDirectionCos &dir = plane.DirCos;
     const auto calcRows = [&](int y1, int y2) {
@@ -206,7 +146,7 @@ void Sample(const TMPRSamples &samples, const ThxPlane3D &plane, const TVoxelCoo
                     if (slices.ValueAt(x + layer.X, y0 + layer.Y, z + layer.Z, value))
                         result.Add(value);
                 }
-                out[i] = static_cast<T>(result.Result(outside));
+                out[i] = result.Result(outside);
             }
         }
     };
@@ -226,6 +166,8 @@ constexpr auto SampleOfMode(TMPRMode mode)
 void SampleMPRPlane(const TMPRSamples &samples, const ThxPlane3D &plane, const TVoxelCoordArray &slab,
                     TMPRMode mode, int width, int height, std::uint8_t *bits)
 {
+    if (SampleStraightPlane(samples, plane, slab, mode, width, height, bits))
+        return;
     const bool straight = samples.Places.empty();
     const auto sample = samples.IsUnsigned ? straight ? SampleOfMode<std::uint16_t, TStraightSlices>(mode)
                                                       : SampleOfMode<std::uint16_t, TPlacedSlices>(mode)
