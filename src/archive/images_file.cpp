@@ -6,6 +6,7 @@
 
 #include <QFile>
 
+#include <algorithm>
 #include <cerrno>
 
 #include <fcntl.h>
@@ -51,7 +52,7 @@ std::size_t TImagesFile::ReadImagePixels(std::int64_t position, std::span<std::u
 void TImagesFile::Write(std::int64_t position, TByteSpan bytes)
 {
     while (!bytes.empty()) {
-        const ssize_t n = pwrite(FHandle, bytes.data(), bytes.size(), position);
+        const ssize_t n = pwrite(FHandle, bytes.data(), std::min(bytes.size(), LargestWrite), position);
         if (n < 0 && errno == EINTR)
             continue;
         if (n <= 0)

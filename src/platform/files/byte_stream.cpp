@@ -313,7 +313,8 @@ void TFileStream::WriteFile(std::int64_t position, const std::uint8_t *bytes, st
     const bool placed = FFile->pos() == position || FFile->seek(position);
     // What a full disk has no room for is left out first; only the next try says why.
     for (qint64 done = 0, n = 0; done < size; done += n) {
-        n = placed ? FFile->write(reinterpret_cast<const char *>(bytes) + done, size - done) : -1;
+        const qint64 piece = std::min<qint64>(size - done, LargestWrite);
+        n = placed ? FFile->write(reinterpret_cast<const char *>(bytes) + done, piece) : -1;
         if (n <= 0)
             RaiseError("Не удалось записать файл");
     }

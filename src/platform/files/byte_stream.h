@@ -80,6 +80,10 @@ private:
 // batch that ends with SyncFolder.
 enum class TFileMode { OpenRead, OpenReadWrite, Create, Replace, ReplaceUnsynced };
 
+// In one piece, tens of megabytes take the system up to ten times as long: it looks for blocks of memory
+// that are as large.
+inline constexpr std::size_t LargestWrite = 1 << 20;
+
 void WriteWholeFile(const QString &fileName, TByteSpan bytes, TFileMode mode = TFileMode::Replace);
 inline void WriteWholeFile(const QString &fileName, const QByteArray &bytes,
                            TFileMode mode = TFileMode::Replace)
