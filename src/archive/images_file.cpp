@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -118,9 +119,20 @@ void TImagesFile::RaiseError(const char *action) const
         QString("%1 \"%2\".\n%3").arg(QString::fromUtf8(action), FFileName, cause).toStdString());
 }
 
+TImagesFileReader::TImagesFileReader(TImagesFile &file, std::int64_t position)
+    : FFile(file), FStart(position), FPosition(position), FFirstCount(file.ReadImagePixels(position, FFirst))
+{
+}
+
 std::size_t TImagesFileReader::Read(void *buffer, std::size_t count)
 {
-    const std::size_t n = FFile.ReadImagePixels(FPosition, {static_cast<std::uint8_t *>(buffer), count});
+    const std::int64_t offset = FPosition - FStart;
+    std::size_t n = count;
+    if (offset >= 0 && offset <= std::ssize(FFirst)
+        && static_cast<std::size_t>(offset) + count <= FFirstCount)
+        std::memcpy(buffer, FFirst.data() + offset, count);
+    else
+        n = FFile.ReadImagePixels(FPosition, {static_cast<std::uint8_t *>(buffer), count});
     FPosition += static_cast<std::int64_t>(n);
     return n;
 }

@@ -5,6 +5,7 @@
 
 #include <QString>
 
+#include <array>
 #include <mutex>
 #include <stdexcept>
 
@@ -39,10 +40,10 @@ private:
     std::mutex FAppendLock;
 };
 
-// Reads a record from its position on.
+// Reads a record from its position on. Its many small fields come with one access to the file.
 class TImagesFileReader : public TByteStream {
 public:
-    TImagesFileReader(TImagesFile &file, std::int64_t position) : FFile(file), FPosition(position) {}
+    TImagesFileReader(TImagesFile &file, std::int64_t position);
 
     std::size_t Read(void *buffer, std::size_t count) override;
     void Write(const void *, std::size_t) override { throw std::logic_error("Stream write error"); }
@@ -53,5 +54,8 @@ public:
 
 private:
     TImagesFile &FFile;
+    const std::int64_t FStart;
     std::int64_t FPosition;
+    std::array<std::uint8_t, 16 << 10> FFirst;
+    const std::size_t FFirstCount;
 };

@@ -102,8 +102,7 @@ void TIsobr::LoadFromLocalDBStream(const std::shared_ptr<TImagesFile> &file, std
         FreeIsobr();
         throw;
     }
-    ReleaseImgRef(); // the pixels are read when somebody needs them
-    if (!FIsKino)
+    if (!FIsKino) // the pixels are read when somebody needs them
         FCurrPixels = {file, stream.Position()};
 }
 
@@ -116,7 +115,7 @@ void TIsobr::ReadLocalRecord(TByteStream &stream, const QString &kinoFileName)
     header.LoadFromStream(stream);
     FTomoSyntesis = header.Planes & TomoSyntesisPlanes;
     header.Planes &= ~TomoSyntesisPlanes;
-    if (!TakeBitmapHeader(header) || size != SizeIsobr() || length != BitmapHeaderSize())
+    if (!TakeBitmapHeader(header, false) || size != SizeIsobr() || length != BitmapHeaderSize())
         RaiseDamagedImage();
     stream.ReadExactly(FDIB.Colors.data(), FDIB.Colors.size() * sizeof(TRGBQuad));
     ReadNumbers(stream, FIsobrDataID);

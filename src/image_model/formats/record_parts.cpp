@@ -163,12 +163,12 @@ void TIsobr::WriteBitmapHeader(TByteStream &stream, std::uint16_t planeFlags) co
     stream.Write(FDIB.Colors.data(), FDIB.Colors.size() * sizeof(TRGBQuad));
 }
 
-// Makes the buffer, with as many colours as the record has. False when it cannot be.
-bool TIsobr::TakeBitmapHeader(const TBitmapHeader &header)
+// With as many colours as the record has. False when no picture can be like that.
+bool TIsobr::TakeBitmapHeader(const TBitmapHeader &header, bool withPixels)
 {
     constexpr int mostColors = 256;
     if (header.Planes != 1 || header.ColorsUsed < 0 || header.ColorsUsed > mostColors
-        || !CreateIsobrBuffer(header.Width, header.Height, header.BitCount, header.Grey16))
+        || !TakeLayout(header.Width, header.Height, header.BitCount, header.Grey16, withPixels))
         return false;
     if (header.ColorsUsed > 0)
         FDIB.Colors.resize(static_cast<std::size_t>(header.ColorsUsed));

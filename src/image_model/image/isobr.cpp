@@ -62,6 +62,11 @@ TIsobr::~TIsobr()
 
 bool TIsobr::CreateIsobrBuffer(int width, int height, int bitCount, bool grey16)
 {
+    return TakeLayout(width, height, bitCount, grey16, true);
+}
+
+bool TIsobr::TakeLayout(int width, int height, int bitCount, bool grey16, bool withPixels)
+{
     if (width <= 0 || height <= 0 || !IsBitCount(bitCount))
         return false;
     const std::int64_t rowBytes = ScanLineBytes(width, bitCount);
@@ -69,14 +74,14 @@ bool TIsobr::CreateIsobrBuffer(int width, int height, int bitCount, bool grey16)
         return false;
     TDIB dib{width,    height,
              bitCount, bitCount == 16 && grey16,
-             {},       TByteBuffer(static_cast<std::size_t>(rowBytes * height))};
+             {},       TByteBuffer(withPixels ? static_cast<std::size_t>(rowBytes * height) : 0)};
     dib.Colors.resize(static_cast<std::size_t>(GetDIBColorsUsed(bitCount, grey16)));
 
     const std::scoped_lock lock(FLock);
     const std::unique_lock bitsLock(FBitsLock);
     FDicomOverlay.reset();
     FDIB = std::move(dib);
-    FRefCountChache = 1;
+    FRefCountChache = withPixels;
     PixelsChanged();
     return true;
 }

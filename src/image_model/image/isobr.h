@@ -501,7 +501,8 @@ private:
     std::unique_ptr<TDicomDataset> ParseRecordObject(std::string_view text);
     std::int32_t BitmapHeaderSize() const; // with its colours
     void WriteBitmapHeader(TByteStream &stream, std::uint16_t planeFlags = 0) const;
-    bool TakeBitmapHeader(const TBitmapHeader &header);
+    bool TakeLayout(int width, int height, int bitCount, bool grey16, bool withPixels);
+    bool TakeBitmapHeader(const TBitmapHeader &header, bool withPixels = true);
     void WriteKinoFields(TByteStream &stream) const;
     void ReadKinoFields(TByteStream &stream);
     void TakeDescription(TIsobr &source);
