@@ -1,9 +1,11 @@
 #include "viewer/panels/panel_image.h"
 
 #include "foundation/work_progress.h"
+#include "image_model/geometry/thread_calculator.h"
 #include "image_model/image/image_name.h"
 #include "platform/work_steps.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 // Commands that change the images themselves, not only how a panel shows them.
@@ -88,13 +90,29 @@ void TPanelImage::MirrorImages(TImageMirrorMode mode)
                        [](TIsobrListPanelItem &, TPanelImage &) {});
 }
 
+namespace {
+
+// Reading a header takes longer than reading the pixels of a slice, so that many are read at a time.
+void RestoreImages(const std::vector<IIsobr> &images)
+{
+    constexpr int atOnce = 512;
+    const int count = static_cast<int>(images.size());
+    const auto restore = [&images](int first, int last) {
+        for (int i = first; i <= last; ++i)
+            images[i]->RestorePrimaryImageData();
+    };
+    RunStepsToEnd("Исходные изображения", "Восстановление…", (count + atOnce - 1) / atOnce, [&](int step) {
+        const int first = step * atOnce;
+        GlobalImageCalculator().StartCalcProc(restore, first, std::min(first + atOnce, count) - 1);
+    });
+}
+
+} // namespace
+
 void TPanelImage::RestorePrimaryImages()
 {
     ChangeActiveImages(
-        [](const std::vector<IIsobr> &images) {
-            RunStepsToEnd("Исходные изображения", "Восстановление…", static_cast<int>(images.size()),
-                          [&images](int i) { images[i]->RestorePrimaryImageData(); });
-        },
+        RestoreImages,
         [](TIsobrListPanelItem &item, TPanelImage &panel) {
             item.TakeLook();
             panel.FitWholeImage(item);
