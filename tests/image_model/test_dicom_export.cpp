@@ -354,6 +354,36 @@ TEST_F(DicomExport, EveryObjectOfAStudyHasItsUID)
     EXPECT_EQ(patients, (std::set<QString>{"1234567", "2.1234567"}));
 }
 
+// Some converters leave all UIDs out.
+TEST_F(DicomExport, ObjectsWithoutUIDsGetTheirs)
+{
+    const auto nameless = TMadeDicom{1, 1, 8}(std::vector<std::uint8_t>{1});
+    nameless->Attributes().AddVariant(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.7");
+    std::set<QString> uids, studies;
+    for (const int databaseID : {0, 2}) {
+        const IProtocolItem study = Study(databaseID);
+        for (int number = 1; number <= 2; ++number) {
+            const auto image = std::make_shared<TIsobr>();
+            image->LoadDicomImage(*nameless);
+            image->SetProtocol(study);
+            image->SetDataID({.NumberSerii = 1, .NumberIsobr = number});
+            for (const std::uint8_t value : {1, 7}) {
+                image->SetPixels(0, 0, value);
+                image->SaveToFileDicom(File("a.dcm"));
+                const QString uid = Value("a.dcm", "0008,0018");
+                EXPECT_TRUE(!uid.isEmpty() && uids.insert(uid).second) << uid.toStdString();
+                EXPECT_EQ(uid, Value("a.dcm", "0002,0003"));
+                studies.insert(Value("a.dcm", "0020,000D"));
+                EXPECT_NE(Value("a.dcm", "0020,000E"), "");
+                image->SaveToFileDicom(File("a.dcm"));
+                EXPECT_EQ(uid, Value("a.dcm", "0008,0018")) << "the same picture";
+            }
+        }
+    }
+    EXPECT_EQ(studies.size(), 2U);
+    EXPECT_FALSE(studies.contains(""));
+}
+
 TEST_F(DicomExport, NamesAreReadableElsewhereOrNowhere)
 {
     const IIsobr image = Captured(Study(-1));

@@ -197,6 +197,7 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
     if (FDicomImageDataType == ditSegmentationData && !FStoredPixels
         && attributes.getInteger(0x0028, 0x0010) > 0)
         throw std::runtime_error("Данные сегментации не сохранились: в базе данных есть только её описание.");
+    AddMissingUIDs(attributes);
     AddNumber(attributes, 0x0011, FIsobrDataID.NumberSerii);
     AddNumber(attributes, 0x0013, FIsobrDataID.NumberIsobr);
     if (!Empty()) {
@@ -321,7 +322,7 @@ std::unique_ptr<TDicomDataset> TIsobr::CreateDicomDatasetFromProtocol()
     attributes.AddVariant(0x0008, 0x0060, "SC");
     attributes.AddVariant(0x0008, 0x0070, "Velmarin");
     attributes.AddVariant(0x0020, 0x0010, std::to_string(study.NumberIsslProt));
-    SetMadeUIDs(attributes);
+    AddMissingUIDs(attributes);
     const TDateTime studyTime = hasStudy ? study.DateTimeIssl : NowDateTime();
     for (const std::uint16_t element : {0x0020, 0x0021, 0x0022, 0x0023}) {
         const TDateTime value = element == 0x0020 ? studyTime : FIsobrDataID.DateTime;

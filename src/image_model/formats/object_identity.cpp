@@ -87,17 +87,19 @@ void TIsobr::FindIdentity()
     const int width = Width(), height = Height(), bitCount = BitCount();
     const std::shared_ptr<TImagesFile> file = FLocalDBFile;
     const std::int64_t position = FLocalDBPosition;
-    TDicomAttributes made;
-    if (!FDicomDataSet)
-        SetMadeUIDs(made);
-    const TObjectIdentity own = ReadIdentity(FDicomDataSet ? FDicomDataSet->Attributes() : made);
+    TObjectIdentity own = FDicomDataSet ? ReadIdentity(FDicomDataSet->Attributes()) : TObjectIdentity();
+    if (own.UID.empty()) {
+        TDicomAttributes made;
+        AddMissingUIDs(made);
+        own = ReadIdentity(made);
+    }
 
     lock.unlock();
     TObjectIdentity object = own;
     if (object.OriginalPixels.empty() && file) { // as it was opened, or saved last
         TIsobr stored;
         stored.LoadFromLocalDBStream(file, position, {});
-        if (stored.FDicomDataSet)
+        if (stored.FDicomDataSet && !stored.FDicomDataSet->ImageUID().empty())
             object = ReadIdentity(stored.FDicomDataSet->Attributes());
         const TImgRef storedPixels(stored);
         if (object.UID == object.OriginalUID)
@@ -137,8 +139,9 @@ QString TIsobr::OriginalUID() const
 }
 
 // Numbers name an image within its database only. Everywhere else they repeat: there the study
-// keeps one UID, of which its series have theirs, and the image its own.
-void TIsobr::SetMadeUIDs(TDicomAttributes &attributes)
+// keeps one UID, of which its series have theirs, and the image its own. Files that lack them come
+// from devices, too, and no archive takes such.
+void TIsobr::AddMissingUIDs(TDicomAttributes &attributes)
 {
     const TImagesProtocolData2 study = FProtocolData ? FProtocolData->ProtocolData() : TImagesProtocolData2();
     const int series = FIsobrDataID.NumberSerii, image = FIsobrDataID.NumberIsobr;
@@ -160,9 +163,13 @@ void TIsobr::SetMadeUIDs(TDicomAttributes &attributes)
     std::string seriesUID = FSeriesData ? FSeriesData->SeriesData().SeriesUID.toStdString() : std::string();
     if (seriesUID.empty() || study.DatabaseID != 0)
         seriesUID = JoinUID(studyUID, series);
-    attributes.AddVariant(0x0020, 0x000D, studyUID);
-    attributes.AddVariant(0x0020, 0x000E, seriesUID);
-    attributes.AddVariant(0x0008, 0x0018, instanceUID);
+    const auto add = [&attributes](std::uint16_t group, std::uint16_t element, const std::string &uid) {
+        if (TrimControlChars(attributes.GetString(group, element)).empty())
+            attributes.AddVariant(group, element, uid);
+    };
+    add(0x0020, 0x000D, studyUID);
+    add(0x0020, 0x000E, seriesUID);
+    add(0x0008, 0x0018, instanceUID);
 }
 
 void TIsobr::SetIdentity(const TObjectIdentity &object)

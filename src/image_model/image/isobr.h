@@ -517,7 +517,7 @@ private:
     void AddDicomFrames(TDicomDataset &object);
     const TObjectIdentity &ChangedObject(); // without a UID while the data set names these pixels
     void NamePixels(TDicomAttributes &attributes);
-    void SetMadeUIDs(TDicomAttributes &attributes);
+    void AddMissingUIDs(TDicomAttributes &attributes);
     class TArchiveReader;
     void WriteArchiveHead(TByteStream &stream);
     void ReadArchiveRecord(TByteStream &stream, bool headerOnly, const QString &kinoFileName);
@@ -580,7 +580,7 @@ private:
     std::shared_ptr<const TStoredPixels> FStoredPixels; // to leave with the object that they belong to
     TDicomHeaderData FDicomHeaderData;
     bool FDICOMHeaderChanged = false;
-    std::string FMadeInstanceUID; // of an image without a data set
+    std::string FMadeInstanceUID; // of an image that came without one
     // The pixels (see PixelChanges) that have the data set's UID, or the other one.
     std::optional<std::uint32_t> FExportedPixels;
     TObjectIdentity FChangedObject;
