@@ -239,7 +239,7 @@ TDicomImage::TPreparedFrame TDicomImage::PrepareFrameData(int index)
     if (index < 0 || index >= ImageArrayCount() || !Decompress(*frames[static_cast<std::size_t>(index)]))
         throw std::runtime_error("There is no data of frame " + std::to_string(index + 1));
     if (FBits < 8)
-        throw std::runtime_error("Samples that share bytes cannot be stored anew");
+        throw std::runtime_error("Пиксели меньше байта нельзя записать в другом формате.");
     if (IsColour() && FBits > 8 && !IsPalette())
         throw std::runtime_error("Colour of more than 8 bits a sample cannot be stored anew without loss");
 

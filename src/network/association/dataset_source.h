@@ -47,6 +47,7 @@ public:
         return FSyntax != 0 ? syntax == FSyntax : FLoaded.IsStoredIn(syntax);
     }
     TSOPIdentity Identity() const override { return SOPIdentityOf(FDataset.Attributes()); }
+    int Syntax() const { return FSyntax; }
 
 private:
     TFileStream FFile;

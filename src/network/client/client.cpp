@@ -63,6 +63,12 @@ void TBrlDicomConnection::AddCGETPresentationContexts()
         addPresentationContext(sopClass);
 }
 
+void TBrlDicomConnection::AddTransferSyntax(int syntax)
+{
+    if (std::ranges::find(FTransferSyntaxes, syntax) == FTransferSyntaxes.end())
+        FTransferSyntaxes.push_back(syntax);
+}
+
 void TBrlDicomConnection::ResetSynTax()
 {
     FTransferSyntaxes.resize(std::min(FTransferSyntaxes.size(), NativeSyntaxes));

@@ -51,6 +51,7 @@ public:
     {
         FTransferSyntaxes.assign(syntaxes.begin(), syntaxes.end());
     }
+    void AddTransferSyntax(int syntax);
     void ResetSynTax(); // only the uncompressed ones
 
     // True when the peer has answered. Data sets that came with the answer are in

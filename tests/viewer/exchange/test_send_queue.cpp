@@ -5,6 +5,7 @@
 #include "network/server/dicom_server.h"
 #include "network/store_scp.h"
 #include "support/dialog_answers.h"
+#include "support/programs.h"
 #include "support/study_images.h"
 #include "support/test_host.h"
 #include "viewer/exchange/queues/send_queue_window.h"
@@ -89,6 +90,19 @@ public:
 };
 
 } // namespace
+
+TEST_F(SendQueue, AnArchiveGetsImagesAsTheyArePackedIfItCan)
+{
+    const TPatImages study = Files(1, 1);
+    RunProgram("dcmcjpls", {study.ImageList[0], study.ImageList[0]});
+    for (const auto &[option, syntax] :
+         {std::pair{"+xt", "1.2.840.10008.1.2.4.80"}, {"+x=", "1.2.840.10008.1.2.1"}}) {
+        const TStoreScp archive({option});
+        Queue.ADDInDICOMSendQueue(To(archive.Port()), {study});
+        ASSERT_TRUE(QTest::qWaitFor([&] { return Shown().endsWith("передано 1/1"); }, 20000));
+        EXPECT_EQ(archive.Received()->InfoAttributes().GetString(0x0002, 0x0010), syntax);
+    }
+}
 
 TEST_F(SendQueue, SendsEveryPatientWhole)
 {

@@ -19,9 +19,9 @@ constexpr int AnswerTimeout = 61440; // milliseconds
 constexpr int ReportInterval = 100;
 constexpr int Warning = 0xB000; // stored, but something was changed or is odd
 
-int SOPClassOf(const QString &fileName)
+int SOPClassOf(const TDicomFileSource &file)
 {
-    const std::string uid = TDicomFileSource(fileName).Identity().ClassUID;
+    const std::string uid = file.Identity().ClassUID;
     try {
         return DicomUIDRegistry().getUIDEntryByValue(uid).Constant;
     } catch (const std::exception &error) {
@@ -120,8 +120,11 @@ void TSendThread::SendFiles(TBrlDicomConnection &connection, const TSendDicomDat
     QStringList files;
     for (const QString &fileName : data.Images.ImageList) {
         try {
-            classes.insert(SOPClassOf(fileName));
+            const TDicomFileSource file(fileName);
+            classes.insert(SOPClassOf(file));
             files += fileName;
+            if (file.Syntax() != 0) // not everything can be packed anew
+                connection.AddTransferSyntax(file.Syntax());
         } catch (const std::exception &) {
             NoteRefusal();
         }
