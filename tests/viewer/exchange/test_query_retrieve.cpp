@@ -373,6 +373,7 @@ protected:
     }
 
     TMisdeeds Misdeeds;
+    std::string StudyUID = "1.2.3.9";
     QStringList Messages;
 
 private:
@@ -383,7 +384,7 @@ private:
             TDicomAttributes study;
             study.AddVariant(0x0008, 0x0052, "STUDY");
             study.AddVariant(0x0010, 0x0020, "NEW");
-            study.AddVariant(0x0020, 0x000D, "1.2.3.9");
+            study.AddVariant(0x0020, 0x000D, StudyUID);
             TScriptedPeer::Answer(association, createFindResponse(id, 0, true, StatusPending), &study);
             TScriptedPeer::Answer(association, createFindResponse(id, 0, false, 0));
         } else if (getCommandField(request) == cfGetRequest) {
@@ -482,6 +483,16 @@ TEST_F(ScriptedArchive, OnlyAWholeStudyIsCalledLoaded)
         EXPECT_TRUE(QTest::qWaitFor([&] { return !Messages.isEmpty(); }));
         Retrieve({}, "загружены"); // what can still come does
     }
+}
+
+TEST_F(ScriptedArchive, AStudyThatCannotBeAskedForIsNotPassedOverSilently)
+{
+    StudyUID = "ANON-1";
+    Choose("get");
+    Ask({});
+    Press("Получение");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Messages.isEmpty(); }));
+    EXPECT_EQ(Text("Status"), "");
 }
 
 TEST_F(ScriptedArchive, WhatTheArchiveHasRemovedGoes)

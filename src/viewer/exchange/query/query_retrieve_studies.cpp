@@ -15,6 +15,7 @@
 #include <QWindow>
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace {
 
@@ -105,6 +106,8 @@ void TfrmAnalisIsobrQueryRetrieve::Retrieve()
 {
     const QString study = cdsStudy.FieldByName("Folder").AsString();
     const auto server = FImageDM.ReferenceTables().GetDicomServerData(FDicomServer->currentData().toInt());
+    if (study.isEmpty() && !cdsStudy.IsEmpty())
+        throw std::runtime_error("Исследование нельзя получить: в архиве у него недопустимый UID.");
     if (study.isEmpty() || !server || IsUnfinished(study))
         return;
     auto identifier = std::make_unique<TDicomAttributes>();
