@@ -85,8 +85,9 @@ TfrmImageMerging::TfrmImageMerging(QWidget *parent, const IIsobr &image1, const 
     const TMergingSettings &settings = Settings(configFileName);
     edtTransparency->SetValue(settings.Transparency);
     BuildCanvas();
-    resize(settings.WindowWidth, settings.WindowHeight);
-    move(KeepPosInWorkArea({settings.WindowPosX, settings.WindowPosY}, size()));
+    PlaceWindow(*this,
+                {settings.WindowPosX, settings.WindowPosY, settings.WindowWidth, settings.WindowHeight},
+                false);
 }
 
 TfrmImageMerging::~TfrmImageMerging()
