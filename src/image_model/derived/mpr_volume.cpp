@@ -6,13 +6,20 @@
 #include "platform/rounding.h"
 #include "platform/work_steps.h"
 
+#include <QThreadPool>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <mutex>
 #include <stdexcept>
 
 namespace {
+
+// The system takes so long to take back gigabytes that a window would stand; the next volume waits
+// until it has them.
+std::mutex GivingBack;
 
 const ThxPoint3D &PositionOf(const IIsobr &image)
 {
@@ -55,6 +62,15 @@ int ThxMPRVolume::CountPositions(const std::vector<IIsobr> &images)
     return static_cast<int>(SortSlices(images).size());
 }
 
+ThxMPRVolume::~ThxMPRVolume()
+{
+    const auto data = std::make_shared<TByteBuffer>(std::move(FData));
+    QThreadPool::globalInstance()->start([data] {
+        const std::scoped_lock lock(GivingBack);
+        *data = {};
+    });
+}
+
 ThxMPRVolume::ThxMPRVolume(const std::vector<IIsobr> &images)
 {
     const std::vector<TSlice> slices = SortSlices(images);
@@ -76,7 +92,10 @@ ThxMPRVolume::ThxMPRVolume(const std::vector<IIsobr> &images)
     SetSliceThickness(true, 0);
 
     const std::size_t sliceSize = static_cast<std::size_t>(first.Width()) * first.Height();
-    RequireMemory(static_cast<std::int64_t>(sliceSize * slices.size() * sizeof(std::uint16_t)));
+    {
+        const std::scoped_lock lock(GivingBack);
+        RequireMemory(static_cast<std::int64_t>(sliceSize * slices.size() * sizeof(std::uint16_t)));
+    }
     FData = TByteBuffer(sliceSize * slices.size() * sizeof(std::uint16_t));
     auto *samples = reinterpret_cast<std::uint16_t *>(FData.Data());
     FSamples.Data = samples;

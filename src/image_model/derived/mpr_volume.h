@@ -17,6 +17,7 @@ public:
 
     // 16-bit grey images of one size and orientation. Of several at one place the first counts.
     explicit ThxMPRVolume(const std::vector<IIsobr> &images);
+    ~ThxMPRVolume();
 
     int WidthVol() const { return FWidthVol; }
     int HeightVol() const { return FHeightVol; }
