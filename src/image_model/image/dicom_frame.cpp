@@ -1,5 +1,7 @@
 #include "image_model/image/dicom_frame.h"
 
+#include "image_model/geometry/thread_calculator.h"
+
 #include <algorithm>
 #include <limits>
 
@@ -39,16 +41,23 @@ void CopyDicomFrame(TByteSpan frame, std::uint8_t *bits, int width, int height, 
 {
     const auto frameRow = static_cast<std::size_t>(width) * static_cast<std::size_t>(bitCount / 8);
     const auto bufferRow = static_cast<std::size_t>(ScanLineBytes(width, bitCount));
-    for (int y = 0; y < height; ++y) {
-        std::uint8_t *row = bits + bufferRow * static_cast<std::size_t>(height - 1 - y);
-        const std::size_t offset = std::min(frameRow * static_cast<std::size_t>(y), frame.size());
-        const std::size_t bytes = std::min(frameRow, frame.size() - offset);
-        std::fill(row + bytes, row + bufferRow, std::uint8_t{0});
-        if (bitCount == 24)
-            CopyColorRow(frame.data() + offset, bytes, row);
-        else
-            std::copy_n(frame.data() + offset, bytes, row);
-    }
+    const auto copyRows = [=](int y1, int y2) {
+        for (int y = y1; y <= y2; ++y) {
+            std::uint8_t *row = bits + bufferRow * static_cast<std::size_t>(height - 1 - y);
+            const std::size_t offset = std::min(frameRow * static_cast<std::size_t>(y), frame.size());
+            const std::size_t bytes = std::min(frameRow, frame.size() - offset);
+            std::fill(row + bytes, row + bufferRow, std::uint8_t{0});
+            if (bitCount == 24)
+                CopyColorRow(frame.data() + offset, bytes, row);
+            else
+                std::copy_n(frame.data() + offset, bytes, row);
+        }
+    };
+    constexpr std::size_t large = 8 << 20; // slices, of which many are read at a time, are smaller
+    if (frame.size() < large)
+        copyRows(0, height - 1);
+    else
+        GlobalImageCalculator().StartCalcProc(copyRows, height);
 }
 
 TByteBuffer MakeDicomFrame(TByteSpan bits, int width, int height, int bitCount)
