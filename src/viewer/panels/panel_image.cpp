@@ -306,10 +306,14 @@ void TPanelImage::RepaintAllPanelWithImage(const IIsobr &image)
     RepaintViews([&image](const TImageView &view) { return view.IsobrView() == image; });
 }
 
-void TPanelImage::RepaintImage(const IIsobr &image, bool imageSizeChange)
+void TPanelImage::FitChangedImages(const TChangedImages &images)
 {
-    for (int i = 0; imageSizeChange && i < FIsobrListPanel.Count(); ++i)
-        if (FIsobrListPanel.Items(i)->Isobr == image)
+    const auto follows = [&](const IIsobr &image) {
+        const auto changed = images.find(image);
+        return changed != images.end() && changed->second != this;
+    };
+    for (int i = 0; i < FIsobrListPanel.Count(); ++i)
+        if (follows(FIsobrListPanel.Items(i)->Isobr))
             FitWholeImage(*FIsobrListPanel.Items(i));
-    RepaintAllPanelWithImage(image);
+    RepaintViews([&](const TImageView &view) { return follows(view.IsobrView()); });
 }

@@ -100,7 +100,7 @@ public:
     void AssignFirstImageInSerii(const TIsobrItemList &list);
     void SetVisibleSerii(const TIsobrItemList &list, int seriesID);
     void AddIsobrSortSetIndex(const IIsobr &isobr);
-    void ImageProportionsUpdated(TPanelImage *sender, const IIsobr &image);
+    void FitChangedImages(const TChangedImages &images);
     int GetSeriesIDLastView() const;
 
     // Commands on the active images
@@ -158,7 +158,6 @@ public:
     void RepaintSerii(int seriesID);
     void RepaintActiveImages();
     void RepaintAllPanelWithImage(const IIsobr &image);
-    void RepaintImage(const IIsobr &image, bool imageSizeChange);
 
 protected:
     void keyPressEvent(QKeyEvent *event) override; // they are for the scroll bar

@@ -185,12 +185,6 @@ void TPanelImage::AddIsobrSortSetIndex(const IIsobr &isobr)
         FAnalisImageForm->ImageChanged(this, icfAll);
 }
 
-void TPanelImage::ImageProportionsUpdated(TPanelImage *sender, const IIsobr &image)
-{
-    if (image && sender != this)
-        RepaintImage(image, true);
-}
-
 int TPanelImage::GetSeriesIDLastView() const
 {
     for (auto view = FImageView.rbegin(); view != FImageView.rend(); ++view) {

@@ -101,11 +101,11 @@ void TImagesPanelList::UnRegisterPanel(TPanelImage *panel)
     std::erase(FPanels, panel);
 }
 
-void TImagesPanelList::UpdateImageView(TPanelImage *sender, const IIsobr &image)
+void TImagesPanelList::FitChangedImages(const TChangedImages &images)
 {
     for (TPanelImage *panel : std::vector(FPanels))
         if (std::ranges::find(FPanels, panel) != FPanels.end()) // else it has just gone
-            panel->ImageProportionsUpdated(sender, image);
+            panel->FitChangedImages(images);
 }
 
 void TImagesPanelList::RepaintImage(const IIsobr &image) const

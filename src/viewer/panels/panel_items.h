@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 class TPanelImage;
@@ -47,12 +48,15 @@ private:
     std::vector<IIsobrPanelItem> FList;
 };
 
+// Images that have other proportions now, with the panel that has followed already, if any.
+using TChangedImages = std::unordered_map<IIsobr, TPanelImage *>;
+
 // Every image panel of every window, so that all follow when an image changes.
 class TImagesPanelList {
 public:
     void RegisterPanel(TPanelImage *panel);
     void UnRegisterPanel(TPanelImage *panel);
-    void UpdateImageView(TPanelImage *sender, const IIsobr &image); // has other proportions now
+    void FitChangedImages(const TChangedImages &images);
     void RepaintImage(const IIsobr &image) const;
 
 private:

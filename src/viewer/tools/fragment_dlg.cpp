@@ -249,7 +249,7 @@ void TFragmentDlg::Cut(const IIsobr &image)
     if (!fragment || image->IsKino())
         return;
     image->ConvertToFragment(*fragment);
-    ImagesPanelList().UpdateImageView(nullptr, image);
+    ImagesPanelList().FitChangedImages({{image, nullptr}});
 }
 
 void TFragmentDlg::ApplyToShown()
@@ -275,7 +275,7 @@ void TFragmentDlg::Restore()
     const IIsobr &image = FImageList[FNumberImage];
     image->RestorePrimaryImageData();
     ShowImage(FNumberImage);
-    ImagesPanelList().UpdateImageView(nullptr, image);
+    ImagesPanelList().FitChangedImages({{image, nullptr}});
 }
 
 void TFragmentDlg::wheelEvent(QWheelEvent *event)

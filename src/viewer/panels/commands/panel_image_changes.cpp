@@ -30,16 +30,16 @@ void TPanelImage::ChangeActiveImages(const TImagesChange &change, const TItemCom
 {
     const std::vector<IIsobr> images = ImagesToChange(reach);
     change(images);
-    std::unordered_set<IIsobr> changed(images.begin(), images.end());
+    TChangedImages changed;
     ApplyToActiveItems(
         [&](TIsobrListPanelItem &item, TPanelImage &panel) {
             if (item.Isobr->Empty())
                 return;
-            if (changed.erase(item.Isobr) > 0)
-                ImagesPanelList().UpdateImageView(&panel, item.Isobr);
+            changed.emplace(item.Isobr, &panel);
             show(item, panel);
         },
         reach);
+    ImagesPanelList().FitChangedImages(changed);
     FAnalisImageForm->ImageChanged(this, icfAll);
 }
 

@@ -94,15 +94,17 @@ void TPanelImage::SetWindowWidthCenterImages(int width, int center)
 
 void TPanelImage::RestoreWindowWidthLevel()
 {
+    TChangedImages changed;
     ApplyToActiveItems(
-        [](TIsobrListPanelItem &item, TPanelImage &panel) {
+        [&changed](TIsobrListPanelItem &item, TPanelImage &panel) {
             if (item.Isobr->Empty() || !item.Isobr->DicomDataset())
                 return;
             const TStoredWindow source = item.Isobr->SourceWindow();
             SetWindow(item, source.Width, source.Center);
-            ImagesPanelList().UpdateImageView(&panel, item.Isobr);
+            changed.emplace(item.Isobr, &panel);
         },
         WholeVolume);
+    ImagesPanelList().FitChangedImages(changed);
 }
 
 void TPanelImage::CalcWindowWidthCenterImagesForRegion(int numberObl)

@@ -143,7 +143,7 @@ void TfrmPanelImageAll::ArrangePanelsMPR(const TPanelsMPRConfig &layout)
 void TfrmPanelImageAll::ShowWholeImagesMPR()
 {
     for (TPanelImage *panel : FImagePanels)
-        panel->RepaintImage(static_cast<TPanelImageMPR *>(panel)->Image(), true);
+        panel->FitChangedImages({{static_cast<TPanelImageMPR *>(panel)->Image(), nullptr}});
 }
 
 void TfrmPanelImageAll::SetSmotrModeMPR(std::uint8_t mode)
