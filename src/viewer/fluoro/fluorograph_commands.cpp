@@ -4,6 +4,7 @@
 #include "foundation/message_dialog.h"
 #include "foundation/wait_cursor.h"
 #include "foundation/window_commands.h"
+#include "foundation/work_progress.h"
 #include "image_model/processing/image_filters.h"
 #include "image_model/study/patient.h"
 #include "image_model/study/study_item.h"
@@ -28,16 +29,17 @@ void TfrmAnalisImageFlu::Filter()
     if (!ActiveImage())
         return;
     const TWaitCursor wait;
-    for (const IIsobr &image : GetListActiveImages()->Images()) {
-        if (image->Empty() || image->IsKino())
-            continue;
+    std::vector<IIsobr> images = GetListActiveImages()->Images();
+    std::erase_if(images, [](const IIsobr &image) { return image->Empty() || image->IsKino(); });
+    RunStepsToEnd("Фильтр", "Фильтрация изображений…", static_cast<int>(images.size()), [&images](int i) {
+        const IIsobr &image = images[i];
         const TImgRef pixels(*image);
         constexpr int sharpenDetails = 10;
         FilterIsobr(*image, sharpenDetails);
         image->SavePixelsToTempStream();
         image->SetModified(true);
         ImagesPanelList().RepaintImage(image);
-    }
+    });
 }
 
 // The numbers are those of one study.

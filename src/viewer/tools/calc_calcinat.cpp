@@ -5,6 +5,7 @@
 #include "foundation/dialog_layout.h"
 #include "foundation/settings_file.h"
 #include "foundation/wait_cursor.h"
+#include "foundation/work_progress.h"
 #include "image_model/processing/breast_border.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/measuring_tools/program_marks.h"
@@ -183,12 +184,18 @@ void TfrmCalcCalcinatSetup::ThresholdChanged(int value)
         FThreshold->SetValue(value);
 }
 
-void TfrmCalcCalcinatSetup::Calculate()
+void TfrmCalcCalcinatSetup::MarkEachImage(const std::function<void(TIsobr &)> &mark)
 {
     const TWaitCursor wait;
-    for (const IIsobr &image : FImagesPanel.GetListActiveImages()->Images())
-        MarkCalcinats(*image, CalcinatSettings());
+    const std::vector<IIsobr> images = FImagesPanel.GetListActiveImages()->Images();
+    RunStepsToEnd(windowTitle(), "Анализ изображений…", static_cast<int>(images.size()),
+                  [&](int i) { mark(*images[i]); });
     FImagesPanel.RepaintActiveImages();
+}
+
+void TfrmCalcCalcinatSetup::Calculate()
+{
+    MarkEachImage([](TIsobr &image) { MarkCalcinats(image, CalcinatSettings()); });
 }
 
 void TfrmCalcCalcinatSetup::DeleteMarks()
@@ -200,8 +207,5 @@ void TfrmCalcCalcinatSetup::DeleteMarks()
 
 void TfrmCalcCalcinatSetup::FindBorders()
 {
-    const TWaitCursor wait;
-    for (const IIsobr &image : FImagesPanel.GetListActiveImages()->Images())
-        MarkBorder(*image);
-    FImagesPanel.RepaintActiveImages();
+    MarkEachImage(MarkBorder);
 }

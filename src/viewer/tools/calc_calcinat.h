@@ -37,6 +37,7 @@ public:
 private:
     void ShowThreshold();
     void ThresholdChanged(int value);
+    void MarkEachImage(const std::function<void(TIsobr &)> &mark);
     void Calculate();
     void DeleteMarks();
     void FindBorders();

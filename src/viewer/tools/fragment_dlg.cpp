@@ -4,6 +4,7 @@
 #include "foundation/controls/numeric_edits.h"
 #include "foundation/theme.h"
 #include "foundation/wait_cursor.h"
+#include "foundation/work_progress.h"
 #include "platform/rounding.h"
 #include "viewer/panels/panel_items.h"
 #include "viewer/tools/fragment_frame.h"
@@ -262,10 +263,9 @@ void TFragmentDlg::ApplyToShown()
 
 void TFragmentDlg::ApplyToAll()
 {
-    const TWaitCursor wait;
     RememberedFragment = FFragment;
-    for (const IIsobr &image : FImageList)
-        Cut(image);
+    RunStepsToEnd("Фрагмент", "Применение ко всем изображениям…", static_cast<int>(FImageList.size()),
+                  [this](int i) { Cut(FImageList[i]); });
     ShowImage(FNumberImage);
 }
 
