@@ -126,6 +126,8 @@ TImagesFileReader::TImagesFileReader(TImagesFile &file, std::int64_t position)
 
 std::size_t TImagesFileReader::Read(void *buffer, std::size_t count)
 {
+    if (count == 0)
+        return 0;
     const std::int64_t offset = FPosition - FStart;
     std::size_t n = count;
     if (offset >= 0 && offset <= std::ssize(FFirst)

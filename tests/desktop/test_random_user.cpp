@@ -133,8 +133,10 @@ TEST_P(RandomUser, ChangesWhatIsOnTheScreen)
 {
     const auto click = [this](Qt::KeyboardModifiers keys) {
         TImageView &view = AnyView();
+        const auto editors = Window->findChildren<QPlainTextEdit *>();
+        const bool isTyping = std::ranges::any_of(editors, &QWidget::isVisible);
         Click(view, view.rect().center(), keys);
-        EXPECT_TRUE(view.ParentPanel()->Active());
+        EXPECT_TRUE(isTyping || view.ParentPanel()->Active()); // the click that ends a text does no more
     };
     constexpr Qt::Key keys[] = {Qt::Key_Down, Qt::Key_Up, Qt::Key_End,    Qt::Key_Home,
                                 Qt::Key_Tab,  Qt::Key_1,  Qt::Key_Delete, Qt::Key_PageDown};
