@@ -9,17 +9,17 @@
 #include <QThreadPool>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <limits>
-#include <mutex>
 #include <stdexcept>
 
 namespace {
 
 // The system takes so long to take back gigabytes that a window would stand; the next volume waits
 // until it has them.
-std::mutex GivingBack;
+std::atomic<int> GivingBack = 0;
 
 const ThxPoint3D &PositionOf(const IIsobr &image)
 {
@@ -64,10 +64,12 @@ int ThxMPRVolume::CountPositions(const std::vector<IIsobr> &images)
 
 ThxMPRVolume::~ThxMPRVolume()
 {
+    ++GivingBack;
     const auto data = std::make_shared<TByteBuffer>(std::move(FData));
     QThreadPool::globalInstance()->start([data] {
-        const std::scoped_lock lock(GivingBack);
         *data = {};
+        --GivingBack;
+        GivingBack.notify_all();
     });
 }
 
@@ -92,10 +94,9 @@ ThxMPRVolume::ThxMPRVolume(const std::vector<IIsobr> &images)
     SetSliceThickness(true, 0);
 
     const std::size_t sliceSize = static_cast<std::size_t>(first.Width()) * first.Height();
-    {
-        const std::scoped_lock lock(GivingBack);
-        RequireMemory(static_cast<std::int64_t>(sliceSize * slices.size() * sizeof(std::uint16_t)));
-    }
+    for (int left = GivingBack; left > 0; left = GivingBack)
+        GivingBack.wait(left);
+    RequireMemory(static_cast<std::int64_t>(sliceSize * slices.size() * sizeof(std::uint16_t)));
     FData = TByteBuffer(sliceSize * slices.size() * sizeof(std::uint16_t));
     auto *samples = reinterpret_cast<std::uint16_t *>(FData.Data());
     FSamples.Data = samples;

@@ -240,8 +240,8 @@ void SaveImagesDICOMDIR(const std::vector<IIsobr> &images, const QString &path)
             });
         }
         progress.SyncOrCancel(path);
+        progress.RunToEnd([&] { directory.SaveToFile(directoryFile); }); // lists only what the disk has
     });
-    progress.RunToEnd([&] { directory.SaveToFile(directoryFile); }); // lists only what the disk has
 }
 
 std::vector<IIsobr> ImagesForDisc(TPanelImage &panel)
