@@ -137,7 +137,7 @@ void TImageSaver::WriteToVolume()
                        TFileMode::Create);
     QFile::remove(record.FileName()); // nothing of it shall be left, however this ends
     TImageSaveDBParams params;
-    std::string head;
+    TIsobr::TArchiveHead head;
     image.FindIdentity(); // not where the user draws
     TakeUnmodified(image, [&] {
         const TIsobrDataID id = image.DataID();

@@ -1,5 +1,6 @@
 #include "image_model/formats/archive_format.h"
 #include "image_model/formats/bitmap_header.h"
+#include "image_model/formats/dicom_text_record.h"
 #include "image_model/formats/jpeg_pixels.h"
 #include "image_model/formats/measurements.h"
 #include "image_model/formats/pixel_planes.h"
@@ -55,17 +56,40 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream)
     SaveImageToArhiveStream(stream, GetArchiveHead());
 }
 
-std::string TIsobr::GetArchiveHead()
+TIsobr::TArchiveHead TIsobr::GetArchiveHead()
 {
     const std::scoped_lock lock(FLock);
-    TStringStreamKIV head;
-    if (!Empty())
-        WriteArchiveHead(head);
-    return head.DataString();
+    TArchiveHead head;
+    if (Empty())
+        return head;
+    TStringStreamKIV look, drawn;
+    const auto colors = static_cast<std::int32_t>(FDIB.Colors.size());
+    WriteValue<std::int32_t>(look, TBitmapHeader::Length + 4 * colors);
+    WriteBitmapHeader(look);
+    TIsobrData data = DataWithoutSum();
+    data.WCenter = AddLevels(data.WCenter, -std::int64_t{data.RescaleIntercept});
+    WriteValue<TIsobrData>(look, data);
+    WriteValue<double>(look, FScaleX);
+    WriteValue<double>(look, FScaleY);
+    head.Look = look.DataString();
+    if (LeavesAsItCame())
+        head.Object = CopyStoredObject();
+    else
+        head.Header = RecordHeaderText();
+    if (colors > 0)
+        drawn.Write(StoredLut(FLut == HeaderLut() ? TLUTData() : FLut).data(), ArchiveLutSize);
+    SaveMeasurements(drawn, *this);
+    if (FIsKino)
+        WriteKinoFields(drawn);
+    SaveOverlays(drawn, *this);
+    MeasuringToolList().SaveToStream(drawn);
+    head.Drawn = drawn.DataString();
+    return head;
 }
 
-void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const std::string &head)
+void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const TArchiveHead &head)
 {
+    const std::string object = head.Object ? TextOf(*head.Object) : head.Header;
     std::unique_lock lock(FLock);
     if (Empty()) {
         WriteRecordWithoutPicture(stream);
@@ -80,12 +104,14 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const std::string &hea
     const int width = Width(), height = Height(), bitCount = BitCount();
     const bool isGrey16 = IsGrey16();
     TArchiveHeader header{.Word = CurrentWord, .ImageSize = static_cast<std::int32_t>(SizeIsobr())};
-    const bool withLoss = bitCount > 16 && (!FDicomDataSet || LeavesAsItCame());
+    const bool withLoss = bitCount > 16 && (!FDicomDataSet || head.Object);
     header.PackKind = IsKinoAVI() ? apkAVI : FIsKino ? apkKino : withLoss ? apkJpeg : apkZlib;
     if (header.PackKind == apkKino)
         header.KinoPack = withLoss ? akpJpeg : akpZlib;
     WriteValue<TArchiveHeader>(stream, header);
-    stream.Write(head.data(), head.size());
+    stream.Write(head.Look.data(), head.Look.size());
+    StreamWriteAnsiStr(stream, object);
+    stream.Write(head.Drawn.data(), head.Drawn.size());
     if (header.PackKind == apkAVI) {
         TFileStream film(FKinoFile.FileName(), TFileMode::OpenRead);
         lock.unlock();
@@ -121,24 +147,4 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const std::string &hea
             write(picture);
         packer.Finish();
     }
-}
-
-void TIsobr::WriteArchiveHead(TByteStream &stream)
-{
-    const auto colors = static_cast<std::int32_t>(FDIB.Colors.size());
-    WriteValue<std::int32_t>(stream, TBitmapHeader::Length + 4 * colors);
-    WriteBitmapHeader(stream);
-    TIsobrData data = DataWithoutSum();
-    data.WCenter = AddLevels(data.WCenter, -std::int64_t{data.RescaleIntercept});
-    WriteValue<TIsobrData>(stream, data);
-    WriteValue<double>(stream, FScaleX);
-    WriteValue<double>(stream, FScaleY);
-    StreamWriteAnsiStr(stream, RecordObjectText());
-    if (colors > 0)
-        stream.Write(StoredLut(FLut == HeaderLut() ? TLUTData() : FLut).data(), ArchiveLutSize);
-    SaveMeasurements(stream, *this);
-    if (FIsKino)
-        WriteKinoFields(stream);
-    SaveOverlays(stream, *this);
-    MeasuringToolList().SaveToStream(stream);
 }

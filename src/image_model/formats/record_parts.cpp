@@ -15,13 +15,6 @@
 
 namespace {
 
-std::string TextOf(TDicomDataset &dataset)
-{
-    TStringStreamKIV stream;
-    dataset.SaveToStream(stream, {.TransferSyntax = dataset.StoredSyntax()});
-    return stream.DataString();
-}
-
 std::unique_ptr<TDicomDataset> ParseWholeObject(std::string_view text)
 {
     auto dataset = std::make_unique<TDicomDataset>();
@@ -35,6 +28,13 @@ std::unique_ptr<TDicomDataset> ParseWholeObject(std::string_view text)
 }
 
 } // namespace
+
+std::string TextOf(TDicomDataset &dataset)
+{
+    TStringStreamKIV stream;
+    dataset.SaveToStream(stream, {.TransferSyntax = dataset.StoredSyntax()});
+    return stream.DataString();
+}
 
 std::string TIsobr::GetDicomDatasetText()
 {

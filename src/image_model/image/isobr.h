@@ -22,7 +22,6 @@
 
 class QImage;
 class QPainter;
-class TDicomAttribute;
 class TDicomAttributes;
 class TDicomDataset;
 class TDicomImage;
@@ -384,9 +383,15 @@ public:
     // study and series are not in the record and stay.
     void SaveImageToArhiveStream(TByteStream &stream);
     // For other threads than the main one, which alone may read what the user is drawing: it takes
-    // the head, all that stands before the pixels.
-    std::string GetArchiveHead();
-    void SaveImageToArhiveStream(TByteStream &stream, const std::string &head);
+    // the head, all that stands before the pixels. A data set with pixels of its own, maybe a film's,
+    // becomes a text only when it is written.
+    struct TArchiveHead {
+        std::string Look, Drawn; // before and behind the data set
+        std::string Header;
+        std::shared_ptr<TDicomDataset> Object; // in place of the header: with what the picture lacks
+    };
+    TArchiveHead GetArchiveHead();
+    void SaveImageToArhiveStream(TByteStream &stream, const TArchiveHead &head);
     // Under which UID changed pixels leave. Large ones take a second: whoever does this first, on another
     // thread and without a lock, holds nobody up.
     void FindIdentity();
@@ -519,7 +524,6 @@ private:
     void NamePixels(TDicomAttributes &attributes);
     void AddMissingUIDs(TDicomAttributes &attributes);
     class TArchiveReader;
-    void WriteArchiveHead(TByteStream &stream);
     void ReadArchiveRecord(TByteStream &stream, bool headerOnly, const QString &kinoFileName);
     struct TPropertyParts {
         bool Header = true, Lut = true, Steps = true;
