@@ -6,6 +6,23 @@
 #include <cstring>
 #include <vector>
 
+// A palette whose entry `i` of the colour `channel` is `level(channel, i)`, of 16 bits.
+template <class TLevel>
+void AddPalette(TDicomAttributes &data, int entries, TLevel level)
+{
+    for (std::uint16_t channel = 0; channel < 3; ++channel) {
+        for (int i = 0; const int value : {entries, 0, 16})
+            data.Add(0x0028, 0x1101 + channel).SetAsInteger(i++, value);
+        TByteBuffer table(2 * static_cast<std::size_t>(entries));
+        for (int i = 0; i < entries; ++i) {
+            const int value = level(channel, i);
+            table.Data()[2 * i] = static_cast<std::uint8_t>(value);
+            table.Data()[2 * i + 1] = static_cast<std::uint8_t>(value >> 8);
+        }
+        data.Add(0x0028, 0x1201 + channel).AddOBData(std::move(table));
+    }
+}
+
 // A data set in memory with plain frames.
 struct TMadeDicom {
     int Width = 2, Height = 2, Bits = 8, Samples = 1;

@@ -52,18 +52,6 @@ protected:
         return PixelsOf("one.dcm");
     }
 
-    static void AddPalette(TDicomAttributes &data)
-    {
-        for (std::uint16_t channel = 0; channel < 3; ++channel) {
-            for (int i = 0; const int value : {256, 0, 16})
-                data.Add(0x0028, 0x1101 + channel).SetAsInteger(i++, value);
-            TByteBuffer table(512);
-            for (std::size_t i = 0; i < 512; ++i)
-                table.Data()[i] = static_cast<std::uint8_t>(i / 2 * (channel + 1u));
-            data.Add(0x0028, 0x1201 + channel).AddOBData(std::move(table));
-        }
-    }
-
     static IProtocolItem Study(int databaseID)
     {
         TImagesProtocolData2 study;
@@ -246,7 +234,8 @@ TEST_F(DicomExport, PixelsThatNobodyChangedLeaveAsTheyCame)
         object->Attributes().AddVariant(0x0008, 0x0018, "1.2.3");
         object->Attributes().AddVariant(0x0028, 0x0006, 0);
         if (picture.Photometric == std::string("PALETTE COLOR"))
-            AddPalette(object->Attributes());
+            AddPalette(object->Attributes(), 256,
+                       [](int channel, int i) { return (i * (channel + 1) & 0xFF) * 0x101; });
         object->SaveToFile(File("source.dcm"), {.TransferSyntax = syntax});
 
         TIsobr image, archived, local, changed;

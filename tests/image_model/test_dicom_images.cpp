@@ -40,13 +40,7 @@ TEST(DicomImages, ColourFromEveryLayout)
 TEST(DicomImages, PaletteBecomesColour)
 {
     const auto dicom = TMadeDicom{2, 1, 8, 1, "PALETTE COLOR"}(TBytes{1, 0});
-    for (std::uint16_t channel = 0; channel < 3; ++channel) {
-        TDicomAttribute &descriptor = dicom->Attributes().Add(0x0028, 0x1101 + channel);
-        for (const int value : {2, 0, 16})
-            descriptor.SetAsInteger(descriptor.GetCount(), value);
-        const std::uint8_t words[] = {0, 0, 0, static_cast<std::uint8_t>(50 * (channel + 1))};
-        dicom->Attributes().Add(0x0028, 0x1201 + channel).AddOBData(TByteBuffer::CopyOf(words));
-    }
+    AddPalette(dicom->Attributes(), 2, [](int channel, int i) { return i * 50 * (channel + 1) << 8; });
     TIsobr image;
     image.LoadDicomImage(*dicom);
     EXPECT_EQ(PixelsOf(image), (std::vector<int>{50 << 16 | 100 << 8 | 150, 0}));

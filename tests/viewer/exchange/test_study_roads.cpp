@@ -83,12 +83,8 @@ protected:
             for (int i = 0; i < 200; ++i)
                 table.Add(0x0028, 0x3006).SetAsInteger(i, i * i);
         }
-        for (std::uint16_t colour = 0; colour < 3 && file.HasPalette; ++colour) {
-            for (int i = 0; const int value : {2, 0, 16})
-                data.Add(0x0028, 0x1101 + colour).SetAsInteger(i++, value);
-            const std::uint8_t entries[] = {0, 0, 9, static_cast<std::uint8_t>(90 * colour)};
-            data.Add(0x0028, 0x1201 + colour).AddOBData(TByteBuffer::CopyOf(entries));
-        }
+        if (file.HasPalette)
+            AddPalette(data, 2, [](int channel, int i) { return i * (90 * channel << 8 | 9); });
         const QString name = Files.filePath(file.Name);
         object->SaveToFile(name);
         return name;
