@@ -200,7 +200,7 @@ public:
     // Regions have inclusive corners counted from 1.
     void ReCalMaxMin(int x1, int y1, int x2, int y2); // sets the window to the region's range
     void CalAverage(int x1, int y1, int x2, int y2, double &AR, double &SD, double &AV);
-    TRegionStatistics CalStatistics(const std::vector<TPixelRun> &runs); // of grey images
+    TMeanAndArea CalStatistics(const std::vector<TPixelRun> &runs); // of grey images
 
     // Working copies of all frames take the place of the data set's own, which stay intact.
     bool UseImageBuffer() const { return FUseImageBuffer; }

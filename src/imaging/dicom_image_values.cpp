@@ -165,7 +165,7 @@ void TDicomImage::ReCalMaxMin(int x1, int y1, int x2, int y2)
     FWindowCenter = TruncTo(double{low} + FWindowWidth / 2);
 }
 
-TRegionStatistics TDicomImage::CalStatistics(const std::vector<TPixelRun> &runs)
+TMeanAndArea TDicomImage::CalStatistics(const std::vector<TPixelRun> &runs)
 {
     double count = 0, sum = 0, squares = 0;
     ForPixels(runs, [&](double sample) {
@@ -190,7 +190,7 @@ void TDicomImage::CalAverage(int x1, int y1, int x2, int y2, double &AR, double 
     const std::vector<TPixelRun> rows = RowsOf(x1, y1, x2, y2, ImageCood());
     if (rows.empty() || rows.front().First > rows.front().Last)
         return;
-    const TRegionStatistics region = CalStatistics(rows);
+    const TMeanAndArea region = CalStatistics(rows);
     AV = region.AV;
     SD = region.SD;
     AR = region.AR;

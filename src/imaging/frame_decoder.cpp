@@ -15,7 +15,7 @@
 
 namespace {
 
-TDecodedSamples DecodeJpeg(TByteSpan data, int syntax, const TStoredPixels &pixels)
+TDecodedSamples DecodeJpeg(TByteSpan data, int syntax, const TFrameDescription &pixels)
 {
     if (data.size() < 2 || data[0] != 0xFF || data[1] != 0xD8)
         throw std::runtime_error("Decompress error for jpeg");
@@ -53,13 +53,13 @@ TDecodedSamples DecodeJpeg2000Frame(TByteSpan data, const TFrameLayout &layout)
             .Precision = decoded.Precision};
 }
 
-int UsedBits(const TStoredPixels &pixels)
+int UsedBits(const TFrameDescription &pixels)
 {
     return pixels.BitsStored > 0 ? pixels.BitsStored : pixels.Layout.BitsAllocated;
 }
 
 template <class TDecoder>
-TDecodedSamples DecodeInto(TDecoder decoder, TByteSpan data, const TStoredPixels &pixels)
+TDecodedSamples DecodeInto(TDecoder decoder, TByteSpan data, const TFrameDescription &pixels)
 {
     TFrameLayout layout = pixels.Layout;
     layout.PlanarConfiguration = 0;
@@ -68,7 +68,7 @@ TDecodedSamples DecodeInto(TDecoder decoder, TByteSpan data, const TStoredPixels
     return {std::move(samples), layout.BytesPerSample(), UsedBits(pixels)};
 }
 
-TDecodedSamples DecodeJpegLS(TByteSpan data, const TStoredPixels &pixels)
+TDecodedSamples DecodeJpegLS(TByteSpan data, const TFrameDescription &pixels)
 {
     int precision = 0;
     const auto decode = [&](auto... arguments) { precision = JpegLsDecodeBuffer(arguments...); };
@@ -77,7 +77,7 @@ TDecodedSamples DecodeJpegLS(TByteSpan data, const TStoredPixels &pixels)
     return samples;
 }
 
-TDecodedSamples DecodeNative(TByteSpan data, int syntax, const TStoredPixels &pixels)
+TDecodedSamples DecodeNative(TByteSpan data, int syntax, const TFrameDescription &pixels)
 {
     const TFrameLayout &layout = pixels.Layout;
     const std::size_t length = DecodedLength(layout), step = layout.BytesPerSample();
@@ -106,7 +106,7 @@ TDecodedSamples DecodeNative(TByteSpan data, int syntax, const TStoredPixels &pi
 
 } // namespace
 
-TDecodedSamples DecodeStoredFrame(TByteSpan data, int syntax, const TStoredPixels &pixels)
+TDecodedSamples DecodeStoredFrame(TByteSpan data, int syntax, const TFrameDescription &pixels)
 {
     if (IsNativeSyntax(syntax))
         return DecodeNative(data, syntax, pixels);

@@ -6,7 +6,7 @@
 #include <string>
 
 // How a data set describes its stored frames.
-struct TStoredPixels {
+struct TFrameDescription {
     TFrameLayout Layout;
     int BitsStored = 0; // 0 when not stated
     std::string PhotometricInterpretation;
@@ -24,4 +24,4 @@ struct TDecodedSamples {
 };
 
 // Raises when the bytes are damaged, do not fit the image or come in an unknown syntax.
-TDecodedSamples DecodeStoredFrame(TByteSpan data, int syntax, const TStoredPixels &pixels);
+TDecodedSamples DecodeStoredFrame(TByteSpan data, int syntax, const TFrameDescription &pixels);

@@ -12,9 +12,9 @@
 
 namespace {
 
-constexpr TValueRange NoBytes{std::numeric_limits<std::int32_t>::max(), 0};
-constexpr TValueRange NoWords{std::numeric_limits<std::int32_t>::max(),
-                              std::numeric_limits<std::int16_t>::min()};
+constexpr TStoredValueSpan NoBytes{std::numeric_limits<std::int32_t>::max(), 0};
+constexpr TStoredValueSpan NoWords{std::numeric_limits<std::int32_t>::max(),
+                                   std::numeric_limits<std::int16_t>::min()};
 
 // Calls visit(samples, count) for every row of the part.
 template <class T>
@@ -28,7 +28,7 @@ void ForEachRow(TIsobr &image, const TRect &part, const auto &visit)
 }
 
 template <class T, bool HasFourth = false>
-void Extend(TValueRange &range, TIsobr &image, const TRect &part)
+void Extend(TStoredValueSpan &range, TIsobr &image, const TRect &part)
 {
     T smallest = std::numeric_limits<T>::max(), largest = std::numeric_limits<T>::min();
     ForEachRow<T>(image, part, [&](const T *values, int count) {
@@ -45,7 +45,7 @@ void Extend(TValueRange &range, TIsobr &image, const TRect &part)
     range.Max = std::max<std::int64_t>(range.Max, largest);
 }
 
-void ExtendByPart(TValueRange &range, TIsobr &image, const TRect &part)
+void ExtendByPart(TStoredValueSpan &range, TIsobr &image, const TRect &part)
 {
     if (image.IsGrey16() && image.DicomHeaderData().PixelRepresentation)
         Extend<std::uint16_t>(range, image, part);
@@ -57,9 +57,9 @@ void ExtendByPart(TValueRange &range, TIsobr &image, const TRect &part)
         Extend<std::uint8_t>(range, image, part);
 }
 
-TValueRange RangeOfPart(TIsobr &image, const TRect &part)
+TStoredValueSpan RangeOfPart(TIsobr &image, const TRect &part)
 {
-    TValueRange range = image.IsGrey16() ? NoWords : NoBytes;
+    TStoredValueSpan range = image.IsGrey16() ? NoWords : NoBytes;
     ExtendByPart(range, image, part);
     return range;
 }
@@ -101,7 +101,7 @@ void TIsobr::CalculateMinMax()
     if (!BitsPtr())
         return;
     if (IsGrey16()) {
-        const TValueRange range = RangeOfPart(*this, {0, 0, Width(), Height()});
+        const TStoredValueSpan range = RangeOfPart(*this, {0, 0, Width(), Height()});
         SetDensityRange(range.Min, range.Max);
     } else if (HasWholeSamples()) {
         SetDensityRange(0, 255);
@@ -117,7 +117,7 @@ void TIsobr::CalculateMinMaxLUT()
     const std::scoped_lock lock(FLock);
     if (!BitsPtr() || !HasWholeSamples())
         return;
-    const TValueRange range = RangeOfPart(*this, PartWithin(*this, 10, 10, 10, 10));
+    const TStoredValueSpan range = RangeOfPart(*this, PartWithin(*this, 10, 10, 10, 10));
     SetDensityRange(range.Min, range.Max);
     FModified = true;
 }
@@ -128,7 +128,7 @@ void TIsobr::CalculateMinMaxPulmoskan(bool isElectron)
     const std::scoped_lock lock(FLock);
     if (!BitsPtr() || !HasWholeSamples())
         return;
-    const TValueRange range = RangeOfPart(*this, PartWithin(*this, 28, 28, 35, 18));
+    const TStoredValueSpan range = RangeOfPart(*this, PartWithin(*this, 28, 28, 35, 18));
     FIsobrData.Pmin = static_cast<int>(range.Min);
     FIsobrData.Pmax = static_cast<int>(range.Max);
     FIsobrData.RescaleIntercept = 0;
@@ -150,7 +150,7 @@ bool TIsobr::CalculateMinMaxRegion(int numberObl)
     const auto region = std::ranges::find(OblastjList(), numberObl, &TOblastj::Number);
     if (region == OblastjList().end() || !BitsPtr() || !HasWholeSamples())
         return false;
-    TValueRange range = IsGrey16() ? NoWords : NoBytes;
+    TStoredValueSpan range = IsGrey16() ? NoWords : NoBytes;
     for (const auto &[y, left, right] : (*region)->PixelSpans(Width(), Height()))
         ExtendByPart(range, *this, {left, Height() - 1 - y, right, Height() - y});
     SetWindowOfRange(static_cast<int>(range.Min), static_cast<int>(range.Max));
@@ -170,7 +170,7 @@ void TIsobr::CalculateMinMaxOptimal(int windowWidthScale, int windowCenterScale,
     const int marginX = static_cast<int>(std::int64_t{Width()} * 10 / 100);
     const int marginY = static_cast<int>(std::int64_t{Height()} * 10 / 100);
     const TRect part{marginX, marginY, Width() - marginX, Height() - marginY};
-    const TValueRange range = RangeOfPart(*this, part);
+    const TStoredValueSpan range = RangeOfPart(*this, part);
     SetDensityRange(range.Min, range.Max);
     FModified = true;
     if (BitCount() != 8 && !IsGrey16())
@@ -181,7 +181,7 @@ void TIsobr::CalculateMinMaxOptimal(int windowWidthScale, int windowCenterScale,
                                                  : isSigned      ? HistogramOf<std::int16_t>(*this, part)
                                                                  : HistogramOf<std::uint16_t>(*this, part);
     const std::int64_t lowest = isSigned ? std::numeric_limits<std::int16_t>::min() : 0;
-    const TValueRange main =
+    const TStoredValueSpan main =
         FindMainValues(std::span(histogram).subspan(static_cast<std::size_t>(range.Min - lowest),
                                                     static_cast<std::size_t>(range.Max - range.Min + 1)),
                        static_cast<int>(range.Min));

@@ -63,7 +63,7 @@ int FootOfSlope(const std::vector<float> &smooth, int start, int step)
 
 } // namespace
 
-TValueRange FindMainValues(std::span<const std::uint32_t> histogram, int smallestValue)
+TStoredValueSpan FindMainValues(std::span<const std::uint32_t> histogram, int smallestValue)
 {
     const std::vector<float> smooth = SmoothHistogram(histogram);
     const TRun run = LongestRun(smooth);

@@ -151,7 +151,7 @@ std::string TDicomDrawObject::Calc2Text() const
     }
 }
 
-TRegionStatistics TDicomDrawObject::CalAverage() const
+TMeanAndArea TDicomDrawObject::CalAverage() const
 {
     TDicomImage &image = FParent.Image();
     if (!IsRegionKind(FKind) || !image.IsMONOCHROME() || image.GetFrameCount() == 0)
@@ -190,7 +190,7 @@ TRegionStatistics TDicomDrawObject::CalAverage() const
         if (first <= last)
             runs.push_back({y - 1, first - 1, last - 1});
     }
-    TRegionStatistics result = image.CalStatistics(runs);
+    TMeanAndArea result = image.CalStatistics(runs);
     result.AR = double{1} * (lastColumn - firstColumn + 1) * (lastRow - firstRow + 1) * image.PixelSpacingX()
                 * image.PixelSpacingY();
     return result;
@@ -203,7 +203,7 @@ void TDicomDrawObject::Measure()
         return;
     }
     try {
-        const TRegionStatistics region = CalAverage();
+        const TMeanAndArea region = CalAverage();
         CalText = "AV:" + PlainNumber(region.AV) + "\r\nSD:" + PlainNumber(region.SD)
                   + "\r\nAR:" + PlainNumber(region.AR);
     } catch (const std::exception &) {

@@ -26,7 +26,7 @@ struct TOverlayFont {
 
 constexpr int AllFrames = -1;
 
-struct TRegionStatistics {
+struct TMeanAndArea {
     double AV = 0, SD = 0; // mean and standard deviation of the pixels' values
     double AR = 0;         // square centimetres
 };
@@ -81,7 +81,7 @@ public:
     double CalcAngle() const;     // degrees at point 1
     double CalcCalLength() const; // between points 0 and 1, in pixels
     std::string Calc2Text() const;
-    TRegionStatistics CalAverage() const; // regions of grey images only
+    TMeanAndArea CalAverage() const; // regions of grey images only
     void Measure();                       // brings CalText up to date
 
     void DrawTo(TDrawTarget &target) const;
