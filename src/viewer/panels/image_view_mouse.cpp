@@ -60,6 +60,11 @@ bool TImageView::event(QEvent *event)
 
 void TImageView::mousePressEvent(QMouseEvent *event)
 {
+    if (FParentPanel->ScrollBar().isVisible()) { // the keys are for that
+        setFocus(Qt::MouseFocusReason);
+        if (!isVisible())
+            return; // the edit that lost the focus has asked for a grid without this view
+    }
     if (Mouse3DCursor(*event))
         return;
     const Qt::MouseButton button = event->button();
@@ -73,7 +78,6 @@ void TImageView::mousePressEvent(QMouseEvent *event)
         tool->MouseDown(*this, MeasuringMouse(*event), FItem->IsobrPanelData.ImageViewArea);
         return;
     }
-    setFocus(Qt::MouseFocusReason);
     if (!OnPaintDrawing && (FBitmapOverlayHand->Press(*event) || FOverlayHand->Press(*event))) {
         SetActive(true);
         return;
