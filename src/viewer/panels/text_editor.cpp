@@ -12,7 +12,10 @@
 
 TViewTextEditor::TViewTextEditor(QWidget *view, const TMeasuringText &text, const QString &fontName,
                                  TFinished finished)
-    : QPlainTextEdit(view), FManyLines(text.ManyLines), FFinished(std::move(finished))
+    : QPlainTextEdit(view),
+      FManyLines(text.ManyLines),
+      FFocusBefore(view->window()->focusWidget()),
+      FFinished(std::move(finished))
 {
     constexpr int margin = 2;
     const int height = std::clamp(text.FontHeight, 8, std::max(view->height() / 2, 8));
@@ -46,8 +49,8 @@ void TViewTextEditor::Finish(bool accepted)
     if (!FFinished)
         return;
     const TFinished finished = std::exchange(FFinished, nullptr);
-    if (window()->focusWidget() == this)
-        parentWidget()->setFocus();
+    if (window()->focusWidget() == this && FFocusBefore)
+        FFocusBefore->setFocus();
     hide();
     if (!FSwallowRelease)
         deleteLater();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QPlainTextEdit>
+#include <QPointer>
 
 #include <functional>
 
@@ -25,6 +26,7 @@ protected:
 
 private:
     const bool FManyLines;
+    const QPointer<QWidget> FFocusBefore; // gets the keys back
     TFinished FFinished;
     bool FSwallowRelease = false; // of the click that ended the editor
 };
