@@ -15,7 +15,7 @@ TfrmPanelImageAll::TfrmPanelImageAll(QWidget *parent, IAnalisImageForm &form, TI
 {
     setAttribute(Qt::WA_OpaquePaintEvent);
     if (options.ShowScrollBar)
-        setFocusPolicy(Qt::StrongFocus);
+        setFocusPolicy(Qt::TabFocus); // a press takes it later: a text editor must see that press first
     qApp->installEventFilter(this); // the gaps are narrower than what takes the mouse for them
 }
 
