@@ -7,6 +7,7 @@
 #include "viewer/panels/viewing_area.h"
 
 #include <QActionGroup>
+#include <QApplication>
 #include <QStyle>
 
 #include <algorithm>
@@ -33,6 +34,7 @@ TIsmerDialogAction::TIsmerDialogAction(QWidget &frame, TfrmPanelImageAll &panels
             if (on && FIsmerForm)
                 FIsmerForm->CancelIsmer();
         });
+    qApp->installEventFilter(this);
 }
 
 TIsmerDialogAction::~TIsmerDialogAction()
@@ -83,6 +85,19 @@ void TIsmerDialogAction::PanelPressed(TPanelImage &panel)
 {
     FOtherPanel = panel.PanelImageOwner() == &FPanels ? nullptr : &panel;
     ShowChanges();
+}
+
+// The user is back in the viewer. Its panels can't tell: one that is active already says nothing
+// when it is chosen, and images that arrive move them, too.
+bool TIsmerDialogAction::eventFilter(QObject *watched, QEvent *event)
+{
+    const QEvent::Type type = event->type();
+    if (FOtherPanel && (type == QEvent::MouseButtonPress || type == QEvent::Wheel || type == QEvent::KeyPress)
+        && FFrame.isAncestorOf(qobject_cast<QWidget *>(watched))) {
+        FOtherPanel = nullptr;
+        ShowChanges();
+    }
+    return false;
 }
 
 void TIsmerDialogAction::ShowChanges()

@@ -30,6 +30,9 @@ public:
     void AddImageToStudy(const IIsobr &image) override;
     TPanelImage *GetActivePanelImage() override;
 
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
     void Open();
     QPoint FreePlace(QPoint pos, QSize size) const;
