@@ -25,6 +25,10 @@ namespace {
 
 const QString OwnRate = "исходная";
 constexpr int DefaultFrameLength = 100;
+// Window managers keep only a dialog above its owner.
+constexpr Qt::WindowFlags AboveViewer = Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint
+                                        | Qt::WindowSystemMenuHint | Qt::WindowMaximizeButtonHint
+                                        | Qt::WindowCloseButtonHint;
 
 TPanelOptions PanelOptions()
 {
@@ -38,7 +42,7 @@ TPanelOptions PanelOptions()
 
 TfrmKino::TfrmKino(QWidget *parent, const IIsobr &film, IPrintKinoImageOwner &owner, IAnalisImageForm &viewer,
                    const TdtmAnalisIMG &dataModule)
-    : QWidget(parent, Qt::Window),
+    : QWidget(parent, AboveViewer),
       FKinoOwner(owner),
       FViewer(viewer),
       FDataModuleAnalisIMG(dataModule),
