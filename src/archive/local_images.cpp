@@ -319,6 +319,7 @@ std::shared_ptr<TImagesFile> TldbProtocolImages::TempFile()
 {
     const std::scoped_lock lock(FTempFileLock);
     if (!FImagesDataTemp) {
+        QDir().mkpath(FPathDBFiles); // as for the lock, which new images do without
         const QString name = FPathDBFiles + "/images.tmp";
         FImagesDataTemp = std::make_shared<TImagesFile>(name);
         QFile::remove(name);

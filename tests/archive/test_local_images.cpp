@@ -323,6 +323,18 @@ TEST_F(LocalImages, ClosingTidiesUp)
     EXPECT_EQ(LoadedIDs(study->LocalDB()), std::vector{1});
 }
 
+TEST_F(LocalImages, EmptyStudyTakesImagesAfterAnotherWindowHasTidiedItAway)
+{
+    const IProtocolItem study = MakeStudy(5);
+    Fill(MakeStudy(5), 0);
+    ASSERT_FALSE(QFileInfo::exists(FileOf("")));
+    const IIsobr image = MakeImage(study, *MakeSlice(1, 8, 4, 50));
+    const std::vector<std::uint8_t> pixels = PixelsOf(*image);
+    study->LocalDB().SaveImageTemp(*image);
+    image->ReleaseImgRef();
+    EXPECT_EQ(PixelsOf(*image), pixels);
+}
+
 TEST_F(LocalImages, LongSeriesNeedsLittleMemory)
 {
     constexpr int count = 500, size = 256; // pixels weigh much more than headers
