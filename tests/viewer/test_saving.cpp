@@ -149,6 +149,58 @@ TEST_F(SavingWindow, ClosesWhenAllIsSaved)
     EXPECT_EQ(Volume.RunSQL("select IMAGE_NUMBER from IMAGES;").trimmed(), "2");
 }
 
+TEST_F(SavingWindow, AsksAboutWhatArrivesWhileItAsks)
+{
+    QStringList questions;
+    const char *answer = nullptr;
+    int number = 2;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        QWidget *const dialog = QApplication::activeModalWidget();
+        if (!dialog)
+            return;
+        const QString question = dialog->findChild<QLabel *>("Message")->text();
+        if (questions.isEmpty())
+            Import(++number);
+        questions += question;
+        Click(*dialog, question.contains(QString("1/%1").arg(number)) ? "Cancel" : answer);
+    });
+    user.start(1);
+    for (const char *const first : {"No", "Abort", "All"}) {
+        answer = first;
+        questions.clear();
+        Window->close();
+        ASSERT_TRUE(Window->isVisible()) << first;
+        EXPECT_EQ(questions.last(),
+                  QString("Изображение № 1/%1 не сохранено в базе данных. Сохранить?").arg(number));
+    }
+    ASSERT_TRUE(SavingEnds());
+    EXPECT_EQ(SavedImages(), 4) << "all that there were at that question";
+}
+
+TEST_F(SavingWindow, ComesBackToAskAboutWhatArrivesBehindItsLastSave)
+{
+    WhenAsked([](QWidget &first) {
+        WhenAsked([](QWidget &dialog) { Click(dialog, "Yes"); });
+        Click(first, "No");
+    });
+    Window->close();
+    Import(3);
+    QStringList questions;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        if (QWidget *const dialog = QApplication::activeModalWidget()) {
+            EXPECT_TRUE(Window->isVisible());
+            questions += dialog->findChild<QLabel *>("Message")->text();
+            Click(*dialog, "Yes");
+        }
+    });
+    user.start(1);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !Window; }, 60000));
+    EXPECT_EQ(questions, QStringList{"Изображение № 1/3 не сохранено в базе данных. Сохранить?"});
+    EXPECT_EQ(Volume.RunSQL("select IMAGE_NUMBER from IMAGES order by 1;"), "2 3");
+}
+
 TEST_F(SavingWindow, GoesUnaskedWhenTheHostIsDoneWithTheStudy)
 {
     BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 8});

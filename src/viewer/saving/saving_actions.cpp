@@ -128,9 +128,7 @@ void TSavingActions::SaveDBFinished(bool allSaved)
     FFrame.ImportMenu().ImagesSaved();
     const TAfterSave next = allSaved ? FAfterSave : asStay;
     QWidget &window = *FFrame.window();
-    if (next == asRelease)
-        GiveUpUnsaved(); // the user has said what to do with the rest
-    else if (!window.isVisible() && (next == asStay || !FUnsavedGivenUp))
+    if (next != asRelease && !window.isVisible() && (next == asStay || !FUnsavedGivenUp))
         window.show(); // to stay, or to ask
     if (next != asStay)
         window.close();
@@ -144,6 +142,7 @@ void TSavingActions::GiveUpUnsaved()
 void TSavingActions::Keep()
 {
     FUnsavedGivenUp = false;
+    FAsked.clear();
     FAfterSave = asStay;
 }
 
@@ -158,21 +157,32 @@ bool TSavingActions::QueryClose(bool closesWindow)
     }
     if (!FEditing || FUnsavedGivenUp)
         return true;
-    std::vector<IIsobr> images;
-    const bool mayClose = AskWhatToSave(images);
+    std::vector<IIsobr> images, asked = std::exchange(FAsked, {});
+    bool mayClose = true;
+    while (mayClose) { // more can arrive while a question stands, or behind a save
+        std::vector<IIsobr> unsaved = FFrame.Images().Images();
+        std::erase_if(unsaved, [&](const IIsobr &image) {
+            return !IsUnsaved(image) || std::ranges::find(asked, image) != asked.end();
+        });
+        if (unsaved.empty())
+            break;
+        if (closesWindow)
+            FFrame.window()->show(); // it was hidden for the save
+        asked.insert(asked.end(), unsaved.begin(), unsaved.end());
+        mayClose = AskWhatToSave(unsaved, images);
+    }
     if (!SaveImagesToDB(std::move(images)))
         return mayClose;
     if (mayClose && closesWindow) {
         FAfterSave = asRelease;
+        FAsked = std::move(asked);
         FFrame.window()->hide();
     }
     return false;
 }
 
-bool TSavingActions::AskWhatToSave(std::vector<IIsobr> &images) const
+bool TSavingActions::AskWhatToSave(const std::vector<IIsobr> &unsaved, std::vector<IIsobr> &images) const
 {
-    std::vector<IIsobr> unsaved = FFrame.Images().Images();
-    std::erase_if(unsaved, [](const IIsobr &image) { return !IsUnsaved(image); });
     for (auto image = unsaved.begin(); image != unsaved.end(); ++image) {
         switch (
             ShowMessageDlg(SaveQuestion(**image), mtConfirmation, {mbYes, mbNo, mbCancel, mbAbort, mbAll})) {

@@ -32,7 +32,7 @@ private:
     void Save();
     void Delete();
     void RemoveImages(const std::vector<IIsobr> &images);
-    bool AskWhatToSave(std::vector<IIsobr> &images) const;
+    bool AskWhatToSave(const std::vector<IIsobr> &unsaved, std::vector<IIsobr> &images) const;
     std::vector<IIsobr> ActiveImages() const; // that the window's list has
     void SaveDBFinished(bool allSaved);
     void DisableActions(bool value);
@@ -43,4 +43,5 @@ private:
     bool FEditing = false, FUnsavedGivenUp = false;
     QPointer<TfrmSaveDBProgress> FfrmSaveDBProgress; // null: nothing is being saved
     TAfterSave FAfterSave = asStay;
+    std::vector<IIsobr> FAsked; // about these, by the close that waits for the save
 };
