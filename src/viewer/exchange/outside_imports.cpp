@@ -10,9 +10,8 @@
 #include "viewer/frame/viewer_frame.h"
 
 #include <QDateTime>
+#include <QDir>
 #include <QFileInfo>
-
-#include <algorithm>
 
 namespace {
 
@@ -53,22 +52,48 @@ bool CanEdit(const TframeAnalisIsobr &frame)
     return false;
 }
 
-// A scan that no window could save yet stays in the scanner's folder.
-struct TShownScan {
-    QString File;
-    QDateTime Written;
-    std::weak_ptr<TIsobr> Image;
-};
-std::vector<TShownScan> ShownScans;
-
-bool Shows(TframeAnalisIsobr &frame, const QString &file)
+QStringList WaitingScans()
 {
-    const std::vector<IIsobr> images = frame.Images().Images();
-    const QDateTime written = QFileInfo(file).lastModified();
-    return std::ranges::any_of(ShownScans, [&](const TShownScan &scan) {
-        return scan.File == file && scan.Written == written
-               && std::ranges::find(images, scan.Image.lock()) != images.end();
-    });
+    const QString folder = LocalPath(FrameSettings().PathImagesICR);
+    return folder.isEmpty() ? QStringList() : ListFiles(folder, "*.icr"); // "" would name the current one
+}
+
+QString DescriptionOf(const QFileInfo &scan)
+{
+    return LocalPath(scan.completeBaseName() + ".ini", scan.absolutePath());
+}
+
+// Scans name no patient: one that stayed in the scanner's folder would come into the next patient's
+// study. Returns what the user must be told; nothing when all have gone already.
+QString SetAside(QStringList scans)
+{
+    scans.removeIf([](const QString &scan) { return !QFileInfo::exists(scan); });
+    if (scans.isEmpty())
+        return {};
+    const QDir folder = QFileInfo(scans.front()).dir();
+    const QString first = "Не сохранено " + QDateTime::currentDateTime().toString("yyyy-MM-dd HH-mm-ss");
+    QString name = first; // the scanner may give a file's name again
+    for (int number = 2; folder.exists(name); ++number)
+        name = first + QString(" (%1)").arg(number);
+    folder.mkdir(name);
+    const auto move = [&](const QString &file) {
+        return QFile::rename(file, folder.filePath(name + '/' + QFileInfo(file).fileName()));
+    };
+    QStringList stuck;
+    for (const QString &scan : scans) {
+        if (move(scan))
+            move(DescriptionOf(QFileInfo(scan)));
+        else
+            stuck += QFileInfo(scan).fileName();
+    }
+    QStringList told;
+    if (stuck.size() < scans.size())
+        told += QString("Несохранённые снимки сканера перенесены в папку \"%1\".").arg(folder.filePath(name));
+    if (!stuck.isEmpty())
+        told += QString("Не удалось убрать снимки сканера из папки \"%1\": %2. Уберите их оттуда, иначе "
+                        "они попадут в исследование следующего пациента.")
+                    .arg(folder.path(), stuck.join(", "));
+    return told.join('\n');
 }
 
 } // namespace
@@ -105,36 +130,38 @@ void ImportDicomImagesFromDirectory(TframeAnalisIsobr &frame, const QString &pat
 
 void ImportImagesICR(TframeAnalisIsobr &frame)
 {
-    const QString folder = LocalPath(FrameSettings().PathImagesICR);
-    if (folder.isEmpty()) // which would name the current one
-        return;
-    QStringList files = ListFiles(folder, "*.icr");
-    files.removeIf([&](const QString &file) { return Shows(frame, file); });
+    const QStringList files = WaitingScans();
     if (files.isEmpty())
         return;
     const TWaitCursor wait;
     frame.Images().AddNewSeries();
     TImageImport import(frame, static_cast<int>(files.size()));
-    std::vector<TShownScan> imported;
+    QStringList imported;
     for (const QString &file : files) {
-        if (const IIsobr image = import.ImportImageFile(file))
-            imported.push_back({file, QFileInfo(file).lastModified(), image});
+        if (import.ImportImageFile(file))
+            imported += file;
         if (import.Stopped())
             break;
     }
+    // Before anything is told: the next scan can come while the user reads.
+    if (CanSave(frame) && !import.Stopped())
+        for (const QString &file : imported)
+            if (QFile::remove(file))
+                QFile::remove(DescriptionOf(QFileInfo(file)));
+    const QString told = SetAside(files);
     import.Finish();
-    if (import.Stopped())
+    if (told.isEmpty())
         return;
-    if (!CanSave(frame)) {
-        std::erase_if(ShownScans, [](const TShownScan &scan) { return scan.Image.expired(); });
-        std::ranges::move(imported, std::back_inserter(ShownScans));
-        return;
-    }
-    for (const auto &[file, written, image] : imported) {
-        QFile::remove(file);
-        for (const QString &description : ListFiles(folder, QFileInfo(file).completeBaseName() + ".ini"))
-            QFile::remove(description);
-    }
+    if (import.Stopped()) // perhaps by a close of the window
+        ShowMessageDlg(told, mtWarning, {mbOK});
+    else
+        frame.ShowLeftOut("Проверьте снимки сканера.", {TLeftOutLine{{}, told}});
+}
+
+void SetAsideImagesICR()
+{
+    if (const QString told = SetAside(WaitingScans()); !told.isEmpty())
+        ShowMessageDlg("Нет открытого окна с исследованием.\r\n" + told, mtWarning, {mbOK});
 }
 
 void ImportImageXRayVideo(TframeAnalisIsobr &frame, const QString &fileName)

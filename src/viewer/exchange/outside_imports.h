@@ -13,8 +13,12 @@ void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QStringList &fil
 void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QString &path, const QStringList &studyUIDs);
 void ImportDicomImagesFromDirectory(TframeAnalisIsobr &frame, const QString &path); // its ".dcm" files
 
+// What waits in the scanner's folder leaves it: a file is deleted when a window that edits has its
+// image, all others go into a subfolder, of which the user is told.
+void ImportImagesICR(TframeAnalisIsobr &frame);
+void SetAsideImagesICR(); // when no window is there to take them
+
 // These delete a file when a window that edits has its image, and leave all others.
-void ImportImagesICR(TframeAnalisIsobr &frame); // what waits in the scanner's folder
 void ImportImageXRayVideo(TframeAnalisIsobr &frame, const QString &fileName);
 // Only into a window that edits.
 void ImportImageXRayGigEVision(TframeAnalisIsobr &frame, const QString &fileName);

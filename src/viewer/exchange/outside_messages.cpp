@@ -42,6 +42,17 @@ bool IsOpen(const TframeAnalisIsobr &frame)
     return frame.window()->isVisible();
 }
 
+// The window may be gone by then, and what was meant for it is for no other.
+void ImportScansLater(const QPointer<TframeAnalisIsobr> &frame)
+{
+    QTimer::singleShot(ScannerWritesFor, qApp, TGuardedHandler(qApp, [frame] {
+                           if (!frame || !IsOpen(*frame))
+                               return SetAsideImagesICR();
+                           const TWindowCommand command(frame);
+                           ImportImagesICR(*frame);
+                       }));
+}
+
 QString Utf16Text(const QByteArray &data)
 {
     QString text(data.size() / 2, Qt::Uninitialized);
@@ -157,6 +168,10 @@ void TOutsideMessages::Read(QLocalSocket &sender)
 std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray &data) const
 {
     TframeAnalisIsobr *const inUse = FrameInUse();
+    if (message == COPYDATA_IMPORT_ICR) {
+        ImportScansLater(inUse);
+        return 0;
+    }
     if (!inUse) {
         if (message == COPYDATA_IMPORT_BMP) // the picture is nowhere else
             ShowMessageDlg(
@@ -168,20 +183,14 @@ std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray 
     TframeAnalisIsobr &frame = *inUse;
     const TWindowCommand command(&frame);
     const bool showsHostStudies = frame.Mode() == raSmotr || frame.Mode() == raRedakt;
-    const auto importLater = [&](std::chrono::milliseconds delay, const std::function<void()> &import) {
-        QTimer::singleShot(delay, &frame, TGuardedHandler(&frame, [&frame, import] {
+    const auto importNext = [&](auto import, const QString &fileName) {
+        QTimer::singleShot(0ms, &frame, TGuardedHandler(&frame, [&frame, import, fileName] {
                                if (IsOpen(frame))
-                                   import();
+                                   import(frame, fileName);
                            }));
         return 1;
     };
-    const auto importNext = [&](auto import, const QString &fileName) {
-        return importLater(0ms, [&frame, import, fileName] { import(frame, fileName); });
-    };
     switch (message) {
-    case COPYDATA_IMPORT_ICR:
-        importLater(ScannerWritesFor, [&frame] { ImportImagesICR(frame); });
-        break;
     case COPYDATA_IMPORT_BMP:
         ImportImageBMP(frame, {reinterpret_cast<const std::uint8_t *>(data.constData()),
                                static_cast<std::size_t>(data.size())});

@@ -307,55 +307,6 @@ TEST_F(ExchangeWindow, RetrievedStudiesCanBeLoadedAnew)
     ExpectEachUnderItsPatient();
 }
 
-// The scanner deletes nothing itself.
-TEST_F(ExchangeWindow, TheScannersFileStaysUntilItIsWhole)
-{
-    const auto write = [this](const char *name, const QByteArray &bytes) {
-        QFile file(Files.filePath(name));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(bytes);
-    };
-    const QByteArray description =
-        "[Raw Image Header]\nImage Width=4\nImage Height=4\n[Image Info]\nBits Allocated=8\n";
-    write("x.ini", description);
-    write("x.icr", QByteArray(8 + 15, 'a'));
-    Open(1, raRedakt);
-    WaitForImages();
-    const int before = Frame().Images().Count();
-    FrameSettings().PathImagesICR = Files.path();
-    WhenAsked([](QWidget &dialog) { Click(dialog, "OK"); });
-    ImportImagesICR(Frame());
-    EXPECT_EQ(Frame().Images().Count(), before);
-    EXPECT_TRUE(QFile::exists(Files.filePath("x.icr")));
-
-    write("x.icr", QByteArray(8 + 16, 'a'));
-    ImportImagesICR(Frame());
-    EXPECT_EQ(Frame().Images().Count(), before + 1);
-    EXPECT_TRUE(QDir(Files.path()).isEmpty());
-
-    delete Window;
-    Open(1, raSmotr);
-    WaitForImages();
-    write("x.ini", description);
-    write("x.icr", QByteArray(8 + 16, 'a'));
-    ImportImagesICR(Frame());
-    EXPECT_EQ(Frame().Images().Count(), before + 1);
-    EXPECT_TRUE(QFile::exists(Files.filePath("x.icr"))) << "the window cannot save it";
-    ImportImagesICR(Frame());
-    EXPECT_EQ(Frame().Images().Count(), before + 1) << "shown already";
-    write("y.ini", description);
-    write("y.icr", QByteArray(8 + 16, 'b'));
-    ImportImagesICR(Frame());
-    EXPECT_EQ(Frame().Images().Count(), before + 2);
-    delete Window;
-    Open(1, raRedakt);
-    WaitForImages();
-    ImportImagesICR(Frame());
-    EXPECT_EQ(Frame().Images().Count(), before + 2);
-    EXPECT_TRUE(QDir(Files.path()).isEmpty());
-    FrameSettings() = {};
-}
-
 TEST_F(ExchangeWindow, AnImportThatFailsOrIsStoppedLeavesWhatWasThereBefore)
 {
     OpenEmpty();

@@ -1,0 +1,147 @@
+#include "viewer/exchange/outside_program.h"
+#include "viewer/exchange_window.h"
+
+#include "support/dialog_answers.h"
+#include "viewer/exchange/outside_imports.h"
+#include "viewer/exchange/outside_messages.h"
+#include "viewer/frame/frame_settings.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+// The scanner deletes nothing itself, and its files name no patient.
+class ScannerImport : public ExchangeWindow, protected TOutsideProgram {
+protected:
+    ~ScannerImport() override
+    {
+        delete Window;
+        FrameSettings() = {};
+    }
+
+    void OpenStudy(TAnalisIsobrMode mode)
+    {
+        delete Window;
+        Open(1, mode);
+        WaitForImages();
+        Window->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(Window));
+        FrameSettings().PathImagesICR = Files.path();
+        FBefore = Frame().Images().Count();
+    }
+    int Arrived() const { return Frame().Images().Count() - FBefore; }
+
+    void Write(const QString &name, const QByteArray &bytes) const
+    {
+        QFile file(Files.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(bytes);
+    }
+    void Scan(const QString &name, int pixels = 16) const
+    {
+        Write(name + ".INI",
+              "[Raw Image Header]\nImage Width=4\nImage Height=4\n[Image Info]\nBits Allocated=8\n");
+        Write(name + ".icr", QByteArray(8 + pixels, 'a'));
+    }
+
+    static QStringList FilesIn(const QString &folder)
+    {
+        return QDir(folder).entryList(QDir::Files | QDir::System, QDir::Name | QDir::IgnoreCase);
+    }
+    void ExpectSetAside(const QString &told, const QStringList &files) const
+    {
+        const QString folder = told.section('"', 1, 1);
+        EXPECT_EQ(QFileInfo(folder).path(), Files.path()) << told.toStdString();
+        EXPECT_EQ(FilesIn(folder), files);
+        EXPECT_EQ(FilesIn(Files.path()), QStringList());
+    }
+    void ReadNextMessage()
+    {
+        WhenAsked([this](QWidget &dialog) {
+            const auto *const message = dialog.findChild<QLabel *>("Message");
+            if (!message)
+                return ReadNextMessage();
+            Told = message->text();
+            Click(dialog, "OK");
+        });
+    }
+
+    QString Told;
+
+private:
+    int FBefore = 0;
+};
+
+} // namespace
+
+TEST_F(ScannerImport, WhatAWindowOnlyShowsIsNotTheNextPatients)
+{
+    OpenStudy(raSmotr);
+    QStringList told;
+    for (const int count : {1, 2}) {
+        Scan("x[1]");
+        ImportImagesICR(Frame());
+        EXPECT_EQ(Arrived(), count);
+        told += Notice();
+    }
+    EXPECT_NE(told[0], told[1]) << "a name that comes again replaces nothing";
+    for (const QString &text : told)
+        ExpectSetAside(text, {"x[1].icr", "x[1].INI"});
+
+    OpenStudy(raRedakt);
+    Scan("y");
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Arrived(), 1);
+    EXPECT_EQ(Notice(), "");
+    EXPECT_EQ(FilesIn(Files.path()), QStringList());
+    EXPECT_EQ(QDir(Files.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 2);
+}
+
+TEST_F(ScannerImport, WhatIsNotWholeIsKeptAside)
+{
+    OpenStudy(raRedakt);
+    Scan("x", 15);
+    Scan("y");
+    WhenAsked([this](QWidget &error) {
+        EXPECT_EQ(FilesIn(Files.path()), QStringList()) << "the next scan may come now";
+        Click(error, "OK");
+    });
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Arrived(), 1);
+    ExpectSetAside(Notice(), {"x.icr", "x.INI"});
+}
+
+TEST_F(ScannerImport, AStopKeepsAllAside)
+{
+    OpenStudy(raRedakt);
+    Scan("a");
+    Write("b.icr", {});
+    Scan("c");
+    const QByteArray slow = QFile::encodeName(Files.filePath("b.ini")); // nobody writes into it
+    ASSERT_EQ(mkfifo(slow.constData(), 0600), 0);
+    WhenAsked([&](QWidget &progress) {
+        ReadNextMessage();
+        ClickStop(progress);
+        close(open(slow.constData(), O_WRONLY | O_NONBLOCK)); // lets the reader go
+    });
+    ImportImagesICR(Frame());
+    EXPECT_EQ(Arrived(), 0);
+    ExpectSetAside(Told, {"a.icr", "a.INI", "b.icr", "b.ini", "c.icr", "c.INI"});
+}
+
+TEST_F(ScannerImport, WhatComesForAWindowThatGoesIsKeptAside)
+{
+    for (const bool isSaving : {true, false}) {
+        OpenStudy(raRedakt);
+        Scan("x");
+        Window->setHidden(isSaving);
+        EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+        delete Window;
+        Told.clear();
+        ReadNextMessage();
+        ASSERT_TRUE(QTest::qWaitFor([this] { return !Told.isEmpty(); }, 10000));
+        ExpectSetAside(Told, {"x.icr", "x.INI"});
+    }
+}
