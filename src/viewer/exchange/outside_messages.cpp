@@ -156,13 +156,16 @@ void TOutsideMessages::Read(QLocalSocket &sender)
     if (sender.bytesAvailable() < HeaderSize + qint64{size})
         return;
     sender.disconnect(this);
-    const QPointer waiting(&sender); // it can go while the user reads of a failure
     sender.skip(HeaderSize);
-    const std::uint32_t answer = qToLittleEndian(Execute(message, sender.read(size)));
-    if (!waiting)
-        return;
-    sender.write(reinterpret_cast<const char *>(&answer), sizeof(answer));
-    sender.disconnectFromServer();
+    // Not within the socket's own signal: it can go while the user reads of a failure.
+    const auto execute = [this, message, data = sender.read(size), waiting = QPointer(&sender)] {
+        const std::uint32_t answer = qToLittleEndian(Execute(message, data));
+        if (!waiting || !waiting->isOpen())
+            return;
+        waiting->write(reinterpret_cast<const char *>(&answer), sizeof(answer));
+        waiting->disconnectFromServer();
+    };
+    QTimer::singleShot(0ms, this, TGuardedHandler(this, execute));
 }
 
 std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray &data) const

@@ -9,6 +9,8 @@
 #include <QDataStream>
 #include <QtNetwork/QLocalSocket>
 
+#include <malloc.h>
+
 namespace {
 
 class OutsideMessages : public ExchangeWindow, protected TOutsideProgram {
@@ -105,6 +107,29 @@ TEST_F(OutsideMessages, ReachTheViewerInUse)
     });
     EXPECT_EQ(Send(COPYDATA_IMPORT_BMP, bitmap.data()), 0);
     EXPECT_TRUE(told.contains("не принято")) << told.toStdString();
+}
+
+TEST_F(OutsideMessages, OutliveASenderThatLeavesWhileTheUserReads)
+{
+    OpenStudy(raRedakt);
+    QLocalSocket sender;
+    sender.connectToServer(Runtime.filePath("image_analysis"));
+    QTest::qWait(50); // the data come by themselves
+    QDataStream stream(&sender);
+    stream.setByteOrder(QDataStream::LittleEndian);
+    stream << std::uint32_t{COPYDATA_IMPORT_BMP} << 4 << 0; // no picture
+    QEventLoop program; // nothing is deleted later without one
+    WhenAsked([&](QWidget &error) {
+        sender.abort();
+        QTimer::singleShot(200, &error, [&] {
+            Click(error, "OK");
+            program.quit();
+        });
+    });
+    mallopt(M_PERTURB, 0xA5); // freed memory doesn't look sound by chance
+    program.exec();
+    mallopt(M_PERTURB, 0);
+    EXPECT_EQ(Send(COPYDATA_IMPORT_BMP + 1, {}), 0);
 }
 
 TEST_F(OutsideMessages, NameNoFilesToAWindowThatOnlyShows)
