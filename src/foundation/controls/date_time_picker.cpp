@@ -4,6 +4,8 @@
 
 #include <QWheelEvent>
 
+#include <utility>
+
 ThxDateTimePicker::ThxDateTimePicker(QWidget *parent) : QDateEdit(QDate::currentDate(), parent)
 {
     setCalendarPopup(true);
@@ -19,6 +21,21 @@ void ThxDateTimePicker::SetDate(TDateTime value)
 {
     const TDateTimeParts parts = SplitDateTime(value);
     setDate({parts.Year, parts.Month, parts.Day});
+}
+
+void ThxDateTimePicker::keyPressEvent(QKeyEvent *event)
+{
+    const QString key = event->text(), format = displayFormat();
+    const bool isSeparator = key.size() == 1 && key.front().isPunct() && format.contains(key);
+    if (!(std::exchange(FHasMovedOn, false) && isSeparator)) { // which would skip that part
+        const int part = currentSectionIndex();
+        QDateEdit::keyPressEvent(event);
+        FHasMovedOn = key.size() == 1 && key.front().isDigit() && currentSectionIndex() != part;
+    }
+    // Qt cuts a day down to the month and year that are still to be typed over.
+    FTyped = key.isEmpty() ? QString() : (FTyped + key).right(format.size());
+    if (const QDate typed = QDate::fromString(FTyped, format); typed >= minimumDate())
+        setDate(typed);
 }
 
 void ThxDateTimePicker::wheelEvent(QWheelEvent *event)

@@ -13,5 +13,10 @@ public:
     void SetDate(TDateTime value);
 
 protected:
+    void keyPressEvent(QKeyEvent *event) override;
     void wheelEvent(QWheelEvent *event) override; // scrolls the window behind it
+
+private:
+    QString FTyped;           // the last keys, as many as a date has
+    bool FHasMovedOn = false; // the last key has filled a part, and the cursor is in the next
 };

@@ -5,6 +5,7 @@
 #include "foundation/controls/date_time_picker.h"
 
 #include <QListWidget>
+#include <QTest>
 #include <QTimer>
 
 #include <gtest/gtest.h>
@@ -90,4 +91,28 @@ TEST(DateTimePicker, GivesTheDateBack)
     QWheelEvent wheel({5, 5}, {5, 5}, {}, {0, 120}, Qt::NoButton, {}, Qt::NoScrollPhase, false);
     QApplication::sendEvent(&picker, &wheel);
     EXPECT_EQ(picker.Date(), EncodeDate(2024, 2, 29));
+}
+
+TEST(DateTimePicker, TakesADateAsItIsTyped)
+{
+    const struct {
+        QDate Shown;
+        const char *Keys;
+        QDate Meant;
+    } cases[] = {
+        {{2026, 12, 26}, "15.03.2025", {2025, 3, 15}}, {{2026, 12, 26}, "15032025", {2025, 3, 15}},
+        {{2026, 12, 26}, "15.3.2025", {2025, 3, 15}},  {{2026, 12, 26}, "1.1.2025", {2025, 1, 1}},
+        {{2026, 12, 26}, "15.03", {2026, 3, 15}},      {{2026, 12, 26}, "..2025", {2025, 12, 26}},
+        {{2026, 11, 26}, "31.03.2025", {2025, 3, 31}}, {{2026, 2, 26}, "30.11.2025", {2025, 11, 30}},
+        {{2026, 12, 26}, "29.02.2024", {2024, 2, 29}},
+    };
+    for (const auto &[shown, keys, meant] : cases) {
+        ThxDateTimePicker picker;
+        picker.setDisplayFormat("dd.MM.yyyy");
+        picker.setDate(shown);
+        picker.setSelectedSection(QDateEdit::DaySection);
+        QTest::keyClicks(&picker, keys);
+        QTest::keyClick(&picker, Qt::Key_Return);
+        EXPECT_EQ(picker.date(), meant) << keys << " became " << picker.text().toStdString();
+    }
 }
