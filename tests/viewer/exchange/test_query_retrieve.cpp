@@ -8,7 +8,10 @@
 #include "support/test_host.h"
 #include "viewer/exchange/query/query_retrieve_window.h"
 #include "viewer/exchange/query/study_query.h"
+#include "viewer/exchange/queues/process_window.h"
+#include "viewer/exchange/queues/send_queue_window.h"
 #include "viewer/exchange_window.h"
+#include "viewer/print/film/dicom_print_data.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -176,6 +179,43 @@ TEST_F(QueryRetrieve, FindsStudiesByNamesAsTheyAreShownAndOpensThem)
     Ask("Щукин");
     EXPECT_EQ(Studies().RecordCount(), 3);
     EXPECT_TRUE(Folders().isEmpty()) << "a query deletes what the last one brought";
+}
+
+TEST_F(QueryRetrieve, TheFocusStaysWhereTheQueryWasTyped)
+{
+    auto *const name = Query->findChild<QLineEdit *>("PatientFIO");
+    name->setFocus();
+    Ask("Щукин");
+    EXPECT_EQ(Query->focusWidget(), name);
+}
+
+TEST_F(QueryRetrieve, TheFilmsAndTheQueueCanBeUsedWhileItIsModal)
+{
+    // Through the window: what is sent straight to a widget is never blocked.
+    const auto takesClicks = [](QWidget &window) {
+        QPushButton button(&window);
+        bool isClicked = false;
+        QObject::connect(&button, &QPushButton::clicked, [&isClicked] { isClicked = true; });
+        button.show();
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, button.geometry().center());
+        return isClicked;
+    };
+    TDICOMPrintData &films = TDICOMPrintData::Instance(*Module, {});
+    QWidget &queue = GetDICOMSendQueueWindow(*Module);
+    for (const char *state : {"new", "left open beside an earlier query window"}) {
+        SCOPED_TRACE(state);
+        Reopen();
+        Query->hide();
+        Query->setModal(true);
+        Query->show();
+        films.ShowDICOMPrintForm();
+        EXPECT_TRUE(takesClicks(films.Form()));
+        BringToFront(queue);
+        EXPECT_TRUE(takesClicks(queue));
+    }
+    Query.reset();
+    EXPECT_TRUE(films.Form().isVisible() && takesClicks(films.Form()));
+    EXPECT_TRUE(queue.isVisible() && takesClicks(queue));
 }
 
 TEST_F(QueryRetrieve, TakesPackedImages)

@@ -207,6 +207,7 @@ void TfrmAnalisIsobrQueryRetrieve::Query()
     FQueryThread->Connection.Port = server->Port;
     FQueryThread->Connection.CalledTitle = server->AETitle.toStdString();
     FQueryThread->Connection.CallingTitle = FAETitle->text().toStdString();
+    FFocused = focusWidget();
     FControls->setEnabled(false);
     setCursor(Qt::WaitCursor);
     FQueryThread->Start();
@@ -216,6 +217,8 @@ void TfrmAnalisIsobrQueryRetrieve::QueryDone(const TAssociation::TDatasets &stud
 {
     FQueryThread.reset();
     FControls->setEnabled(true);
+    if (FFocused)
+        FFocused->setFocus();
     unsetCursor();
     {
         const TControlsDisabler frozen(cdsStudy);

@@ -6,6 +6,7 @@
 #include "viewer/exchange/query/study_server.h"
 
 #include <QDialog>
+#include <QPointer>
 
 #include <map>
 
@@ -80,6 +81,7 @@ private:
     TkivClientDataSet cdsStudy; // before the grid, which goes first
     ThxDBGrid *const dbgStudy;
     QWidget *FControls = nullptr; // all of them: disabled while an archive is asked
+    QPointer<QWidget> FFocused;   // before that
     QCheckBox *chbSetDate = nullptr;
     ThxDateTimePicker *FDateFrom = nullptr, *FDateTo = nullptr;
     QLineEdit *FPatientFIO = nullptr, *FAccessionNumber = nullptr, *FPatientID = nullptr;

@@ -1,6 +1,10 @@
 #pragma once
 
+#include "viewer/exchange/query/query_retrieve_window.h"
 #include "viewer/module/data_module.h"
+
+#include <QApplication>
+#include <QWindow>
 
 // The process's one window of a kind: made when it is first needed, and anew after it was deleted.
 template <class TWindow, class... TArguments>
@@ -17,6 +21,11 @@ TWindow &ProcessWindow(QPointer<TWindow> &window, const TdtmAnalisIMG &dataModul
 // Over the others, also when it lies among them already.
 inline void BringToFront(QWidget &window)
 {
+    // The query window is modal, and only those that belong to it can be used beside its viewers.
+    if (const auto *query = dynamic_cast<TfrmAnalisIsobrQueryRetrieve *>(QApplication::activeModalWidget())) {
+        window.winId();
+        window.windowHandle()->setTransientParent(query->windowHandle());
+    }
     window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
     window.show();
     window.raise();

@@ -1,5 +1,7 @@
 #include "viewer/print/film/dicom_print_data.h"
 
+#include "viewer/exchange/queues/process_window.h"
+
 #include <QPointer>
 
 TDICOMPrintData &TDICOMPrintData::Instance(const TdtmAnalisIMG &dataModule, const QString &settingsFile)
@@ -29,8 +31,5 @@ void TDICOMPrintData::AddImagesToDICOMPrint(TPanelImage &panelSource, const IIso
 
 void TDICOMPrintData::ShowDICOMPrintForm()
 {
-    FfrmDICOMPrint.setWindowState(FfrmDICOMPrint.windowState() & ~Qt::WindowMinimized);
-    FfrmDICOMPrint.show();
-    FfrmDICOMPrint.raise();
-    FfrmDICOMPrint.activateWindow();
+    BringToFront(FfrmDICOMPrint);
 }
