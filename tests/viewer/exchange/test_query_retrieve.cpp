@@ -376,9 +376,10 @@ struct TMisdeeds {
     std::string PatientID = "NEW"; // in the images; the archive lists "NEW"
     std::string SecondUID = "1.2.3.9.1.2", SecondStudy = "1.2.3.9";
     bool HasLostSecond = false;
-    bool BreaksOff = false;          // in the middle of the second image
-    bool HasOwnAssociations = false; // for each image
-    TSuboperations Counts{};         // that it reports with its success
+    bool BreaksOff = false;           // in the middle of the second image
+    bool HasOwnAssociations = false;  // for each image
+    TSuboperations Counts{};          // that it reports with its success
+    bool SearchesByAccession = false; // when a C-GET has one: an empty one finds a stranger's study
 };
 
 class ScriptedArchive : public QueryRetrieve {
@@ -428,6 +429,8 @@ private:
             TScriptedPeer::Answer(association, createFindResponse(id, 0, true, StatusPending), &study);
             TScriptedPeer::Answer(association, createFindResponse(id, 0, false, 0));
         } else if (getCommandField(request) == cfGetRequest) {
+            if (Misdeeds.SearchesByAccession && association.ReceiveDatasets().at(0)->GetItem(0x0008, 0x0050))
+                Misdeeds.SecondStudy = "1.2.3.10";
             for (const int number : {1, 2}) {
                 if (number == 2 && Misdeeds.HasLostSecond)
                     break;
@@ -533,6 +536,13 @@ TEST_F(ScriptedArchive, AStudyThatCannotBeAskedForIsNotPassedOverSilently)
     Press("Получение");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Messages.isEmpty(); }));
     EXPECT_EQ(Text("Status"), "");
+}
+
+TEST_F(ScriptedArchive, AStudyIsNotAskedForByAnEmptyAccessionNumber)
+{
+    Choose("get");
+    Ask({});
+    Retrieve({.SearchesByAccession = true}, "загружены");
 }
 
 TEST_F(ScriptedArchive, WhatTheArchiveHasRemovedGoes)

@@ -119,7 +119,8 @@ void TfrmAnalisIsobrQueryRetrieve::Retrieve()
     identifier->AddVariant(0x0008, 0x0052, "STUDY");
     identifier->AddVariant(0x0020, 0x000D, bytes("StudyUID"));
     identifier->AddVariant(0x0010, 0x0020, bytes("PatientIDBytes"));
-    for (const std::uint16_t element : {0x0020, 0x0030, 0x0050})
+    // No empty Accession Number: some archives search by it, and send any study that has none.
+    for (const std::uint16_t element : {0x0020, 0x0030})
         identifier->Add(0x0008, element);
     identifier->Add(0x0010, 0x0010);
     identifier->Add(0x0020, 0x0010);
