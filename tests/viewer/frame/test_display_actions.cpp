@@ -9,6 +9,7 @@
 #include <QLineEdit>
 #include <QMenu>
 
+#include <atomic>
 #include <set>
 
 namespace {
@@ -118,6 +119,45 @@ TEST_F(DisplayActions, SeriesTakenSeveralTimesIsSplitByAcquisition)
     });
     Action(actSeriiPhase).trigger();
     EXPECT_EQ(message, "Cерия изображений № 77 уже разделена по фазам исследования.");
+}
+
+TEST_F(DisplayActions, AStoppedSplitLeavesNoCopiesInThePanel)
+{
+    struct THeldImage : TIsobr {
+        IIsobr CloneIsobr() override
+        {
+            IsHeld.wait(true);
+            return TIsobr::CloneIsobr();
+        }
+        std::atomic<bool> IsHeld = false;
+    };
+    std::shared_ptr<THeldImage> last;
+    for (const int number : {1, 2, 3}) { // all in one place
+        const auto slice = TMadeDicom{8, 8, 16}(std::vector<std::int16_t>(64));
+        slice->Attributes().AddVariant(0x0008, 0x0060, "CT");
+        last = std::make_shared<THeldImage>();
+        last->LoadDicomImage(*slice);
+        last->SetProtocol(Images().ProtocolCurr());
+        last->SetDataID({77, number, EncodeDate(2019, 4, 3), {}});
+        Images().AddNewIsobr(last, false, 0);
+    }
+    const std::vector<IIsobr> all = Images().Images();
+    Panel().AssignImageListAll(Images(), static_cast<int>(std::ranges::find(all, last) - all.begin()));
+    ASSERT_EQ(View().IsobrView(), last);
+    const int count = Images().Count();
+
+    last->IsHeld = true;
+    WhenAsked([&](QWidget &progress) {
+        EXPECT_TRUE(QTest::qWaitFor([&] { return Images().Count() == count + 2; }));
+        Frame().ImageListChanged(); // as a picture does that arrives
+        EXPECT_EQ(Panel().IsobrListPanel().Count(), count + 2);
+        ClickStop(progress);
+        last->IsHeld = false;
+        last->IsHeld.notify_all();
+    });
+    Action(actSeriiPhase).trigger();
+    EXPECT_EQ(Images().Count(), count);
+    EXPECT_EQ(Panel().IsobrListPanel().Count(), count);
 }
 
 TEST_F(DisplayActions, FilmsOfOnePlaceAreNoPhases)

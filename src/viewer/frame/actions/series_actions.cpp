@@ -57,7 +57,12 @@ void TSeriesActions::SplitByPhases()
     {
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
-        result = SplitSeriesByPhases(*FPanels.GetIsobrList(), image, series);
+        try {
+            result = SplitSeriesByPhases(*FPanels.GetIsobrList(), image, series);
+        } catch (...) {
+            FPanels.ReLoadPanelImageAll(); // a picture that arrived meanwhile has shown the copies
+            throw;
+        }
         if (result == psSplit)
             FPanels.ReLoadPanelImageAll();
     }
