@@ -4,6 +4,7 @@
 #include "foundation/input_query.h"
 #include "foundation/message_dialog.h"
 #include "platform/text/locale_text.h"
+#include "viewer/capture/capture_libraries.h"
 #include "viewer/frame/frame_settings.h"
 #include "viewer/print/film/dicom_print_dialog.h"
 #include "viewer/print/film/film_printing.h"
@@ -107,6 +108,10 @@ void TfrmPrintIsobr::CreateDisplayMenus()
         window(QString(preset.WindowCaption).replace('&', "&&"), [preset](TPanelImage &panel) {
             panel.SetWindowWidthCenterImages(preset.WWidth, preset.WCenter);
         });
+    palette("По умолчанию", [](TPanelImage &panel) { // the one that captured pictures get
+        panel.SetPaletteImages(static_cast<TPaletteType>(CaptureLibraries().TipPalette));
+    });
+    ppmSetPalette.addSeparator();
     AddPaletteCommands(palette);
 
     const TAddPanelCommand zoom = AddTo(ppmZoom);

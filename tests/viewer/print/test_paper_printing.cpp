@@ -85,6 +85,22 @@ TEST_F(PrintWindow, TheNextSheetGoesOnWithTheStudy)
     EXPECT_EQ(Numbers(0), (std::vector{0, 0, 0, 0, 0, 0}));
 }
 
+TEST_F(PrintWindow, ThePaletteGoesBackToTheDefault)
+{
+    AddImages(1);
+    Open();
+    const QList<QAction *> items = Form->GetSelectPopupMenu(&Panel(0))->actions();
+    const auto item = std::ranges::find(items, QString("Установка палитры"), &QAction::text);
+    ASSERT_NE(item, items.end());
+    const QMenu &palettes = *(*item)->menu();
+    Choose("5 цветов");
+    const TImageView &view = *Panel(0).ImageView(0);
+    ASSERT_NE(view.IsobrData()->Palette, tpGray);
+    EXPECT_EQ(palettes.actions().front()->text().toStdString(), "По умолчанию");
+    palettes.actions().front()->trigger();
+    EXPECT_EQ(view.IsobrData()->Palette, tpGray);
+}
+
 TEST_F(PrintWindow, TheProtocolLiesOnTheFirstSheets)
 {
     AddImages(1);
