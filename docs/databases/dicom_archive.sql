@@ -1,5 +1,7 @@
 -- The index of all stored images by their DICOM attributes, for other programs.
 -- IMAGE_DB_UID and ST_RIS_UID name the image and the protocol as the other databases do.
+-- The program needs the two procedures and the columns ID and IMAGE_DB_UID of IMAGES. What else the
+-- tables have is the archive's own matter: here is an example.
 create table IMAGES (ID bigint not null primary key, IMAGE_DB_UID varchar(60), P_ID varchar(64),
     P_NAME varchar(64), P_DOFB date, P_SEX varchar(16), P_COMM varchar(255), ST_ID varchar(16),
     ST_UID varchar(96), ST_AN varchar(16), ST_DT date, ST_TM time, ST_DESCR varchar(64),

@@ -71,10 +71,9 @@ public:
             FinishStudy();
             FStudy.emplace(FRISDatabase, study);
         }
-        if (image.IsSavedBD() && !image.IsSavedLocalDBOnly())
-            DeleteFromVolume(image);
-        if (FDicomArchive)
-            FDicomArchive->DeleteImage(image.IsobrDBID().GetIDStr(), study->GetProtocolIDStr());
+        // The archive knows an image by its ID alone, which may be a stranger's by now.
+        if (image.IsSavedBD() && !image.IsSavedLocalDBOnly() && DeleteFromVolume(image))
+            FDicomArchive->DeleteImage(image.IsobrDBID().GetIDStr());
         if (FVolume)
             FVolume->CommitTransaction(); // after the archive: a failure there keeps the image
         FStudy->ChangeLocalDB([&](TldbProtocolImages &copy) { copy.DeleteImage(image); });
@@ -99,25 +98,44 @@ public:
     }
 
 private:
-    void DeleteFromVolume(const TIsobr &image)
+    // True: the archive has an entry of it to delete.
+    bool DeleteFromVolume(const TIsobr &image)
     {
         const TIsobrDBID id = image.IsobrDBID();
         const QString protocolID = image.Protocol()->GetProtocolIDStr();
         if (id.DBNumber == FCurrentVolume.ID) {
             if (!FVolume)
                 FVolume.emplace(FCurrentVolume.DatabaseName, false);
-            if (!FVolume->DeleteImage(id, protocolID))
+            const bool wasThere = FVolume->DeleteImage(id, protocolID);
+            if (!wasThere)
                 FMissing += ImageName(image);
-            return;
+            return FDicomArchive && wasThere;
         }
+        const bool isInArchive = FDicomArchive && IsInClosedVolume(id, protocolID);
         if (!FProperties)
             FProperties.emplace(FRISDatabase.GetImagePropertiesDatabaseName());
         FProperties->DeleteImage(id, protocolID);
+        return isInArchive;
+    }
+
+    bool IsInClosedVolume(const TIsobrDBID &id, const QString &protocolID)
+    {
+        const std::vector<QString> volume = FRISDatabase.VolumeNames(QString::number(id.DBNumber));
+        if (id.DBVersion != 2 || volume.empty())
+            return true; // nobody gives its IDs any more
+        if (!FClosedVolume || FClosedVolume->dtbImages().DatabaseName != volume.front())
+            FClosedVolume.emplace(volume.front(), true);
+        try {
+            FClosedVolume->ReadImageProperties(id, protocolID);
+            return true;
+        } catch (const EDeletedByOthers &) {
+            return false;
+        }
     }
 
     TDatabaseRIS FRISDatabase;
     const TDatabaseRIS::TVolume FCurrentVolume;
-    std::optional<TdtbImagesFB> FVolume; // these open when needed
+    std::optional<TdtbImagesFB> FVolume, FClosedVolume; // these open when needed
     std::optional<TdtmDBImageProps> FProperties;
     std::optional<TDatabasePACS> FDicomArchive;
     std::optional<TStudyUpdate> FStudy;

@@ -272,9 +272,9 @@ TEST(DicomArchiveDatabase, EntersAnImageOnce)
     EXPECT_EQ(Ask(file, "select P_NAME, char_length(P_ID), ST_RIS_UID, cast(I_DT as varchar(10)), "
                         "cast(P_DOFB as varchar(10)), I_W, IMAGE_DB_UID from IMAGES"),
               "ИВАНОВА АННА 64 1.1234567.123456 2020-01-02 1899-12-30 512 image");
-    archive.DeleteImage("image", "1.5.7");
-    EXPECT_EQ(Ask(file, "select count(*) from IMAGES"), "1") << "another study's";
-    archive.DeleteImage("image", "1.1234567.1234567890");
+    archive.DeleteImage("other");
+    EXPECT_EQ(Ask(file, "select count(*) from IMAGES"), "1");
+    archive.DeleteImage("image");
     EXPECT_EQ(Ask(file, "select count(*) from IMAGES"), "0");
 
     int card = 0, study = 0;

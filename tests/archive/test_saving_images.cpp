@@ -504,11 +504,33 @@ TEST_F(SavingImages, IDOfAnotherStudysImageChangesNothingOfIt)
     stale->SetIsSavedBD(true);
     EXPECT_EQ(change(), gone);
     remove();
+    EXPECT_EQ(Ask(Archive, "select ST_RIS_UID from IMAGES"), "1.6.7") << "of a closed volume";
+    remove();
+    EXPECT_EQ(Ask(Archive, "select ST_RIS_UID from IMAGES"), "1.6.7") << "of one that is not saved";
     own->SetMarker("свой");
     EXPECT_EQ(Save({own}), "");
     stale->SetIsSavedBD(true);
     EXPECT_EQ(change(), gone);
     EXPECT_EQ(Ask(Properties, "select PROTOCOL_ID from IMAGE_PROP"), "1.6.7");
+}
+
+TEST_F(SavingImages, DeletingAsksNoMoreOfTheArchiveThanTheImagesID)
+{
+    const IProtocolItem study = StudyOf(5);
+    const std::vector<IIsobr> images{NewImage(study, 1), NewImage(study, 2), NewImage(study, 3)};
+    Save(images);
+    const TOpenDatabase archive("create table IMAGES (ID bigint, IMAGE_DB_UID varchar(60));"
+                                "insert into IMAGES values (1, '1.1');"
+                                "insert into IMAGES values (2, '1.2');"
+                                "insert into IMAGES values (3, '1.3');");
+    TIBDatabase host;
+    SetDefaultDatabaseParams(host, Host.FileName());
+    host.Connect();
+    DeleteIsobrFromBD(host, archive.FileName(), {images[0], NewImage(study, 4)}, [](const IIsobr &) {});
+    EXPECT_EQ(Ask(archive, "select IMAGE_DB_UID from IMAGES order by ID"), "1.2 1.3");
+    TDatabaseRIS(host).SetNewCurrentVolumeImagesDB(2, Next.FileName());
+    DeleteIsobrFromBD(host, archive.FileName(), {images[1]}, [](const IIsobr &) {});
+    EXPECT_EQ(Ask(archive, "select IMAGE_DB_UID from IMAGES"), "1.3");
 }
 
 TEST_F(SavingImages, DeletedImagesAreGoneEverywhere)

@@ -86,11 +86,10 @@ void TDatabasePACS::UpdateImageDBID(std::int64_t imageID, const QString &imageDB
     work.Commit();
 }
 
-void TDatabasePACS::DeleteImage(const QString &imageDBID, const QString &studyID)
+void TDatabasePACS::DeleteImage(const QString &imageDBID)
 {
     TDatabaseWork work(*this);
-    work.Exec("delete from IMAGES where IMAGE_DB_UID=:ID and ST_RIS_UID=:ST",
-              {imageDBID, studyID.left(StudyIDLength)});
+    work.Exec("delete from IMAGES where IMAGE_DB_UID=:ID", {imageDBID});
     work.Commit();
 }
 

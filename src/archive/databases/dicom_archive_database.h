@@ -13,7 +13,7 @@ public:
     // True for a new entry, false for one that was there; imageID is -1 when the archive has none.
     bool InsertImage(const TDicomDataset &dataset, const QString &studyID, std::int64_t &imageID);
     void UpdateImageDBID(std::int64_t imageID, const QString &imageDBID);
-    void DeleteImage(const QString &imageDBID, const QString &studyID);
+    void DeleteImage(const QString &imageDBID);
 
     static void DeleteProtocolImagesFromDicomDB(const QString &databaseName, const QString &studyID);
     // False for a study of another kind; a damaged number raises.
