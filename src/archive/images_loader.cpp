@@ -93,7 +93,7 @@ std::future<IIsobr> StartReading(QThreadPool &readers, const IProtocolItem &stud
 } // namespace
 
 IIsobr ReadStoredImage(const TImageData &stored, const IProtocolItem &study, const QString &fileName,
-                       const QString &kinoFileName)
+                       const QString &kinoFileName, std::set<std::string> &madeUIDs)
 {
     const TRetrieveImageData &data = stored.RetrieveData();
     IIsobr image = ReadNamed(study, data, [&] {
@@ -101,6 +101,7 @@ IIsobr ReadStoredImage(const TImageData &stored, const IProtocolItem &study, con
         return ReadArchiveFile(fileName, kinoFileName, data.Kino);
     });
     SetStoredData(*image, study, data);
+    image->NameApartFrom(madeUIDs);
     image->SetImageProperties(data.ImageProps);
     return image;
 }
@@ -135,8 +136,10 @@ bool TImagesLoader::LoadFromLocalDB(const IProtocolItem &study, const TStudyLoad
             [&] {
                 int count = 0;
                 isCurrent = database.StartLoadImages(data.StudyData.DateTimeImgUpdate, count);
-                if (isCurrent)
-                    LoadLocalImages(study, count);
+                if (isCurrent && !LoadLocalImages(study, count)) {
+                    isCurrent = false;
+                    FOwner.ResetLoadedImages();
+                }
             },
             [&] { database.FinishLoadImages(); });
         return isCurrent;
@@ -149,8 +152,12 @@ bool TImagesLoader::LoadFromLocalDB(const IProtocolItem &study, const TStudyLoad
     }
 }
 
-void TImagesLoader::LoadLocalImages(const IProtocolItem &study, int imageCount)
+// In older copies images can share a UID. Which of them keeps it says the order of the volumes, which
+// is the same for everybody.
+bool TImagesLoader::LoadLocalImages(const IProtocolItem &study, int imageCount)
 {
+    std::set<std::string> madeUIDs;
+    bool sharesUID = false;
     DoAndFinish(
         [&] {
             FOwner.StudyStarted(study, imageCount);
@@ -159,17 +166,23 @@ void TImagesLoader::LoadLocalImages(const IProtocolItem &study, int imageCount)
                 image->SetProtocol(study);
                 if (!study->LocalDB().LoadNextImage(*image))
                     break;
-                if (HasContent(*image))
-                    FOwner.AddImage(image);
+                if (!HasContent(*image))
+                    continue;
+                sharesUID = image->NameApartFrom(madeUIDs);
+                if (sharesUID)
+                    break;
+                FOwner.AddImage(image);
             }
         },
         [&] { FOwner.StudyLoaded(study); });
+    return !sharesUID;
 }
 
 void TImagesLoader::LoadFromImageDB(const IProtocolItem &study, const TStudyLoadDBData &data,
                                     const QString &imagePropertiesDBName)
 {
     FComplete = true;
+    FMadeUIDs.clear();
     TdtmLoadImagesDBFB databases(*this, imagePropertiesDBName);
     databases.LoadProtocolImages({data});
     study->LocalDB().PrepareForLoadImages(true);
@@ -222,6 +235,7 @@ QString TImagesLoader::LoadStoredImages(const IProtocolItem &study, TImageLoadLi
 void TImagesLoader::TakeImage(const IProtocolItem &study, const IIsobr &image, const TRetrieveImageData &data)
 {
     SetStoredData(*image, study, data);
+    image->NameApartFrom(FMadeUIDs);
     study->LocalDB().SaveImage(*image, isSavedToServer, data.ImageProps);
     if (data.ImageProps.empty())
         MGImageProcessing(*image, true);

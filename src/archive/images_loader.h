@@ -2,6 +2,8 @@
 
 #include "archive/databases/stored_images.h"
 
+#include <set>
+
 class TIsobr;
 class TProtocolItem;
 
@@ -20,9 +22,10 @@ public:
 };
 
 // One image as users have left it. The file is used on the way; the film's own stays for as long
-// as the image.
+// as the image. `madeUIDs` serves all images of the study: see TIsobr::NameApartFrom.
 std::shared_ptr<TIsobr> ReadStoredImage(const TImageData &stored, const std::shared_ptr<TProtocolItem> &study,
-                                        const QString &fileName, const QString &kinoFileName);
+                                        const QString &fileName, const QString &kinoFileName,
+                                        std::set<std::string> &madeUIDs);
 
 // Loads the images that a host's databases hold of a study: from the study's local database if
 // that has them all, else from the volumes, and then they are kept there for the next time.
@@ -37,7 +40,8 @@ private:
     bool LoadFromLocalDB(const std::shared_ptr<TProtocolItem> &study, const TStudyLoadDBData &data);
     void LoadFromImageDB(const std::shared_ptr<TProtocolItem> &study, const TStudyLoadDBData &data,
                          const QString &imagePropertiesDBName);
-    void LoadLocalImages(const std::shared_ptr<TProtocolItem> &study, int imageCount);
+    // False: the copy is of no use, and what came of it is to be forgotten.
+    bool LoadLocalImages(const std::shared_ptr<TProtocolItem> &study, int imageCount);
     // What ended it early, if anything did.
     QString LoadStoredImages(const std::shared_ptr<TProtocolItem> &study, TImageLoadList &stored);
     void TakeImage(const std::shared_ptr<TProtocolItem> &study, const std::shared_ptr<TIsobr> &image,
@@ -45,4 +49,5 @@ private:
 
     ILoadImagesOwner &FOwner;
     bool FComplete = true; // no image was left out
+    std::set<std::string> FMadeUIDs;
 };

@@ -130,7 +130,7 @@ void TdtbLoadImagesFB::LoadVersion2(const TStudy &study)
         ProtocolIDToStr(study.ID.ProtocolType, study.Data.NumberKartImg, study.Data.NumberIsslImg);
     TIBSQL images(dtbImages(), trnImages(),
                   "SELECT ID,SERIES_NUMBER,IMAGE_NUMBER,ISKINO,DATETIME,IMAGE,IMAGE_PROPS,MARKER FROM IMAGES "
-                  "WHERE PROTOCOL_ID=:PID ORDER BY SERIES_NUMBER,ISKINO,IMAGE_NUMBER");
+                  "WHERE PROTOCOL_ID=:PID ORDER BY SERIES_NUMBER,ISKINO,IMAGE_NUMBER,ID");
     images.SetParam(0, protocolID);
     for (images.ExecQuery(); !images.Eof(); images.Next()) {
         TRetrieveImageData image{.ProtocolStudyID = study.ID,

@@ -172,6 +172,34 @@ void TIsobr::AddMissingUIDs(TDicomAttributes &attributes)
     add(0x0008, 0x0018, instanceUID);
 }
 
+// The numbers that files bring can repeat in one study.
+void TIsobr::NameIfWithoutUID()
+{
+    const std::scoped_lock lock(FLock);
+    if (!FDicomDataSet || !ReadIdentity(FDicomDataSet->Attributes()).UID.empty())
+        return;
+    const std::string uid = NewUID();
+    SetIdentity({uid, uid, {}});
+}
+
+// Records without a UID have left under that of their numbers, which the first of them keeps.
+bool TIsobr::NameApartFrom(std::set<std::string> &taken)
+{
+    const std::scoped_lock lock(FLock);
+    if (FDicomDataSet && !ReadIdentity(FDicomDataSet->Attributes()).UID.empty())
+        return false;
+    TDicomAttributes made;
+    AddMissingUIDs(made);
+    const std::string ofNumbers = ReadIdentity(made).UID;
+    if (taken.insert(ofNumbers).second)
+        return false;
+    if (!FDicomDataSet)
+        TakeDicomHeader(CreateDicomDatasetFromProtocol());
+    const std::string uid = UIDOfText(ofNumbers + ' ' + FIsobrDBID.GetIDStr().toStdString());
+    SetIdentity({uid, uid, {}});
+    return true;
+}
+
 void TIsobr::SetIdentity(const TObjectIdentity &object)
 {
     FDicomHeaderData.SOPInstanceUID = QString::fromStdString(object.UID);

@@ -15,6 +15,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <shared_mutex>
 #include <span>
 #include <string>
@@ -332,6 +333,10 @@ public:
     std::unique_ptr<TDicomDataset> SaveToFileOfBatch(const QString &fileName);
     std::unique_ptr<TDicomDataset> CreateDicomDatasetFromProtocol();
     std::unique_ptr<TDicomDataset> CopyHeader(); // of the pixels as they are now, without them
+    void NameIfWithoutUID();                     // a new image, before its first record is written
+    // For the stored images of a study, one after another. True: the UID of its numbers was taken, and
+    // it has another now.
+    bool NameApartFrom(std::set<std::string> &taken);
 
     // Files by their extension. An unknown or empty one loads nothing, and cannot be saved.
     // Damaged files raise and leave the image empty; a file that is saved over stays as it is

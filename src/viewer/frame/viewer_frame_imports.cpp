@@ -100,6 +100,7 @@ bool TframeAnalisIsobr::ImportIsobr(const IIsobr &image)
     TIsobrData data = image->IsobrData();
     data.TimeMS = SplitDateTime(image->DataID().DateTime).Millisecond;
     image->SetIsobrData(data);
+    image->NameIfWithoutUID();
 
     const bool isViewer = OpensStudiesOfFiles();
     TImagesProtocolData2 study;

@@ -19,6 +19,8 @@
 #include <QDirIterator>
 #include <QTest>
 
+#include <set>
+
 namespace {
 
 // Changes to the images of a study, by their numbers.
@@ -53,7 +55,7 @@ protected:
             QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
                     "insert into ARM_CONFIG values ('Модуль диагностики', 'ImageDatabaseProp', '%2');"
                     "insert into DICOM_SERVERS values (1, 'STORESCP', 'archive', 'localhost', %3, 0);"
-                    "insert into PROTOCOL (NUMBERKART, NUMBERISSL) values (5, 7);")
+                    "insert into PROTOCOL (NUMBERKART, NUMBERISSL, STUDYUID) values (5, 7, '1.2.9');")
                 .arg(Volume.FileName(), Properties.FileName())
                 .arg(Archive.Port()));
         DataModule = std::make_unique<TdtmAnalisIMG>(Host);
@@ -113,30 +115,76 @@ protected:
             EXPECT_TRUE(Pictures.try_emplace(uid, pixels).first->second == pixels) << road << ": " << uid;
         }
     }
-    void TakeEveryRoad(const std::string &when)
+    void TakeEveryRoad(const std::string &when, int count = ImageCount)
     {
         SCOPED_TRACE(when);
         Frame().ImagesPanel().SelectAllImages(true);
         TPanelImage &panel = *Frame().ImagesPanel().ActivePanel();
         const QTemporaryDir files, directory, package;
         ExportImages(panel, files.filePath("x.dcm"));
-        Take(files.path(), "files");
+        Take(files.path(), "files", count);
         SaveImagesDICOMDIR(ImagesForDirectory(panel), directory.path());
-        Take(directory.path(), "DICOMDIR");
+        Take(directory.path(), "DICOMDIR", count);
         WriteStudyPackage(package.path(), Frame().Images().Images(), DataModule->LexemIMG(), {});
-        Take(package.path(), "disc and mail");
+        Take(package.path(), "disc and mail", count);
 
         WhenAsked([](QWidget &dialog) { dynamic_cast<QDialog &>(dialog).accept(); });
         ExportImagesToDICOMServer(panel, *DataModule);
+        TakeSent("network", count);
+    }
+    TkivClientDataSet &LastOfQueue() const
+    {
         TkivClientDataSet &queue = *GetDICOMSendQueueWindow(*DataModule).findChild<ThxDBGrid *>()->DataSet();
-        const auto isSent = [&] {
-            queue.Last();
-            return queue.FieldByName("Status").AsString() == "передано";
-        };
-        EXPECT_TRUE(QTest::qWaitFor(isSent, 20000));
-        Take(Received.path(), "network");
-        for (const QString &file : QDir(Received.path()).entryList(QDir::Files))
+        queue.Last();
+        return queue;
+    }
+    void TakeSent(const std::string &road, int count, const QString &status = "передано")
+    {
+        const auto isOver = [&] { return LastOfQueue().FieldByName("Status").AsString() == status; };
+        EXPECT_TRUE(QTest::qWaitFor(isOver, 20000)) << road;
+        Take(Received.path(), road, count);
+        for (const QString &file : QDir(Received.path()).entryList(QDir::Files)) {
+            TDicomDataset object;
+            object.LoadFromFile(Received.filePath(file), false);
+            Filed.insert(object.PatientID() + ' ' + object.SeriesUID() + " of " + object.StudyUID());
             QFile::remove(Received.filePath(file));
+        }
+    }
+    void SendAsHost()
+    {
+        GetDICOMSendQueueWindow(*DataModule)
+            .ADDInDICOMSendQueue({"archive", "localhost", "STORESCP", Archive.Port()},
+                                 TProtocolListForSendDicom{{"Щукин", 5, 7, ptDiagnost}});
+    }
+
+    IIsobr Photo(int number) const
+    {
+        QImage picture(20, 10, QImage::Format_Grayscale8);
+        picture.fill(number);
+        picture.setPixel(3, 2, 0xFFFFFFFF);
+        const auto image = std::make_shared<TIsobr>();
+        image->AssignFromBitmap(picture);
+        image->SetProtocol(Frame().Images().ProtocolCurr());
+        image->SetDataID(Numbered(1, number));
+        return image;
+    }
+    // Each of them is the first image of the first series.
+    IIsobr WithoutUIDs(int firstValue) const
+    {
+        const auto slice = MakeSlice(1, 8, 4, firstValue);
+        slice->Attributes().Remove(0x0008, 0x0018);
+        slice->Attributes().Remove(0x0020, 0x000E);
+        slice->Attributes().AddVariant(0x0010, 0x0020, "5");
+        return MakeImage(Frame().Images().ProtocolCurr(), *slice);
+    }
+    void Import(const std::vector<IIsobr> &images) const
+    {
+        for (const IIsobr &image : images) {
+            image->AddImgRef();
+            Frame().ImportIsobr(image);
+        }
+        Frame().ImageListChanged();
+        QCoreApplication::processEvents();
     }
 
     const QTemporaryDir Received, Package;
@@ -149,6 +197,7 @@ protected:
     QPointer<TfrmAnalisIsobr> Window;
     std::map<QByteArray, std::string> UIDs; // by the pixels
     std::map<std::string, QByteArray> Pictures;
+    std::set<std::string> Filed; // under which patients, series and studies the archive has them
 };
 
 } // namespace
@@ -224,4 +273,52 @@ TEST_F(ImageIdentity, IsThatOfThePixelsOnEveryRoadAndAfterEveryReopening)
     TakeEveryRoad("a package, changed");
     EXPECT_EQ(UIDs.size(), known + 3) << "nothing that was not there before";
     delete Window;
+}
+
+TEST_F(ImageIdentity, PhotosAndFilesWithoutUIDsKeepTheirOwnAlsoThroughTheHostsQueue)
+{
+    OpenStudy();
+    Import({WithoutUIDs(100), WithoutUIDs(200), WithoutUIDs(300), Photo(2)});
+    TakeEveryRoad("fresh", 4);
+    Save();
+    for (const char *road : {"the host's queue", "the host's queue again"}) {
+        SendAsHost();
+        TakeSent(road, 4);
+    }
+    OpenStudy();
+    TakeEveryRoad("the local copy", 4);
+    DataModule->DeleteIsobrFromBD({Frame().Images().Images().front()}, [](const IIsobr &) {});
+    SetLocalDBImagesRoot(Folder.filePath("another computer"));
+    OpenStudy();
+    TakeEveryRoad("the host's database, without the first", 3);
+    EXPECT_EQ(Pictures.size(), 4U);
+    const std::string study = JoinUID(DicomImplementation().ClassUID, 5, 7);
+    EXPECT_EQ(Filed, std::set{"5 " + JoinUID(study, 1) + " of " + study});
+}
+
+TEST_F(ImageIdentity, OfOlderRecordsWithEqualNumbersOneKeepsTheirUID)
+{
+    OpenStudy();
+    const IProtocolItem study = Frame().Images().ProtocolCurr();
+    // The one with a UID of its own takes nobody's. Local copies list the tenth before the second.
+    std::vector<IIsobr> images{MakeImage(study, *MakeSlice(1)), Photo(2), Photo(2)};
+    images.back()->SetPixels(0, 0, 99);
+    for (int i = 1; i <= 8; ++i)
+        images.push_back(WithoutUIDs(100 * i));
+    for (const IIsobr &image : images) {
+        const TImgRef pixels(*image);
+        Frame().Images().AddNewIsobr(image, false, 0);
+        study->LocalDB().SaveImageTemp(*image);
+    }
+    const int count = static_cast<int>(images.size());
+    Save();
+    SendAsHost();
+    TakeSent("the host's queue", count);
+    for (const char *when : {"the older local copy", "the local copy"}) {
+        OpenStudy();
+        TakeEveryRoad(when, count);
+    }
+    EXPECT_EQ(Pictures.size(), images.size());
+    for (const int number : {1, 2})
+        EXPECT_TRUE(Pictures.contains(JoinUID(JoinUID(DicomImplementation().ClassUID, 5, 7), 1, number)));
 }

@@ -34,13 +34,16 @@ TPatImages TLoadImagesThreadSend::ExportStudy(const TProtocolLoadDB_ID &id)
     TdtmLoadImagesDBFB databases(*this, imagePropertiesDatabaseName);
     databases.LoadProtocolImages({data});
     const auto study = std::make_shared<TProtocolItem>(data.StudyID, data.StudyData);
+    // It leaves as from the window, but has a folder of its own: a window may hold the study's for long.
+    study->ProtocolData().DatabaseID = HostDatabaseID;
+    std::set<std::string> madeUIDs;
     TPatImages result{data.StudyData.PatientName, NewJobFolder(), {}};
     for (const TImageData *stored = databases.ImageList().FirstImage(); stored;
          stored = databases.ImageList().NextImage()) {
         if (IsCancelled())
             throw ECancelled("");
         const QString name = result.Folder->filePath(stored->RetrieveData().ImageDBID.GetIDStr());
-        const IIsobr image = ReadStoredImage(*stored, study, name + ".hxia", name + ".hxik");
+        const IIsobr image = ReadStoredImage(*stored, study, name + ".hxia", name + ".hxik", madeUIDs);
         image->SaveToFileOfBatch(name + ".dcm");
         result.ImageList += name + ".dcm";
     }
