@@ -187,6 +187,13 @@ std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName
     return object;
 }
 
+bool TIsobr::IsSegmentationWithoutData() const
+{
+    const std::scoped_lock lock(FLock);
+    return FDicomImageDataType == ditSegmentationData && !FStoredPixels && FDicomDataSet
+           && FDicomDataSet->Attributes().getInteger(0x0028, 0x0010) > 0;
+}
+
 std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
 {
     const std::scoped_lock lock(FLock);
@@ -194,8 +201,7 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
     auto object = FDicomDataSet ? CopyStoredObject() : CreateDicomDatasetFromProtocol();
     TDicomAttributes &attributes = object->Attributes();
     // Under its UID an archive would put the empty object in place of the whole one.
-    if (FDicomImageDataType == ditSegmentationData && !FStoredPixels
-        && attributes.getInteger(0x0028, 0x0010) > 0)
+    if (IsSegmentationWithoutData())
         throw std::runtime_error("Данные сегментации не сохранились: в базе данных есть только её описание.");
     AddMissingUIDs(attributes);
     AddNumber(attributes, 0x0011, FIsobrDataID.NumberSerii);

@@ -333,6 +333,7 @@ public:
     std::unique_ptr<TDicomDataset> SaveToFileOfBatch(const QString &fileName);
     std::unique_ptr<TDicomDataset> CreateDicomDatasetFromProtocol();
     std::unique_ptr<TDicomDataset> CopyHeader(); // of the pixels as they are now, without them
+    bool IsSegmentationWithoutData() const;      // as older versions stored them: it can't leave
     void NameIfWithoutUID();                     // a new image, before its first record is written
     // For the stored images of a study, one after another. True: the UID of its numbers was taken, and
     // it has another now.

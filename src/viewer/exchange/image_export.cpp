@@ -9,6 +9,7 @@
 #include "platform/files/folders.h"
 #include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
+#include "viewer/exchange/images_without_data.h"
 #include "viewer/exchange/nameless_export.h"
 #include "viewer/panels/output/picture_file.h"
 #include "viewer/panels/panel_image.h"
@@ -219,14 +220,15 @@ void SaveImagesDICOMDIR(const std::vector<IIsobr> &images, const QString &path)
     if (images.empty() || !MayReplaceFile(directoryFile))
         return;
 
+    const std::vector<IIsobr> leaving = LeaveImagesWithoutDataOut(images);
     const QString folder = QDateTime::currentDateTime().toString("yyMMddHH");
     MakeFolder(path + '/' + folder);
     const auto dropEmpty = qScopeGuard([&] { QDir(path).rmdir(folder); }); // with files it stays
     TDicomDirRecords directory;
-    TWorkProgress progress("Экспорт в формат DICOMDIR", static_cast<int>(images.size()));
+    TWorkProgress progress("Экспорт в формат DICOMDIR", static_cast<int>(leaving.size()));
     WriteFiles([&](QStringList &written) {
         int number = 0;
-        for (const IIsobr &image : images) {
+        for (const IIsobr &image : leaving) {
             QString name;
             do {
                 name = QString("%1").arg(++number, 8, 10, QChar('0'));

@@ -5,6 +5,7 @@
 #include "image_model/study/study_item.h"
 #include "platform/errors.h"
 #include "platform/text/code_page.h"
+#include "viewer/exchange/images_without_data.h"
 #include "viewer/exchange/nameless_export.h"
 #include "viewer/module/lexem_images.h"
 
@@ -103,8 +104,9 @@ void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images,
                        const QByteArray &protocolDocument)
 {
     TStudyPackageExport package(folder);
-    TWorkProgress progress("Запись исследований", static_cast<int>(images.size()));
-    for (const IIsobr &image : images) {
+    const std::vector<IIsobr> leaving = LeaveImagesWithoutDataOut(images);
+    TWorkProgress progress("Запись исследований", static_cast<int>(leaving.size()));
+    for (const IIsobr &image : leaving) {
         progress.StepOrCancel(ShownPatientName(image->Protocol()));
         progress.Run([&] { package.AddImage(image); });
     }

@@ -129,6 +129,33 @@ TEST_F(EMailQueue, EachPatientGetsHisOwnStudy)
     }
 }
 
+TEST_F(EMailQueue, SenderAndPatientHearOfASegmentationThatStays)
+{
+    const auto object = MakeSlice(9);
+    object->Attributes().AddVariant(0x0008, 0x0060, "SEG");
+    object->Attributes().RemoveImage();
+    TMemoryStream record;
+    MakeImage(MakeStudy(5), *object)->SaveImageToArhiveStream(record);
+    TDatabaseRIS database(Host->Database.File.FileName());
+    TdtbSaveImagesFB(database).SaveImageToDatabase("1.5.7", {1, 2, false, 45000, ""}, record);
+    QString message;
+    WhenAsked([&](QWidget &dialog) {
+        message = dialog.findChild<QLabel *>("Message")->text();
+        Click(dialog, "OK");
+    });
+    Queue->Push(Letter(5), Account());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }, 60000));
+    ASSERT_EQ(Statuses(), "6") << message.toStdString();
+    for (const QString &text : {message, QString(FileBytes(Mailbox.filePath("text")))})
+        EXPECT_TRUE(text.contains("не все изображения") && text.contains("№ 1/2")) << text.toStdString();
+    const QTemporaryDir package;
+    RunProgram("python3", {"-m", "zipfile", "-e", Mailbox.filePath("Images.zip"), package.path()});
+    EXPECT_EQ(ReadPackageImages(package.filePath("Images.cds")).size(), 1U);
+
+    Queue->Push(Letter(6), Account());
+    ExpectStatuses("63");
+}
+
 TEST_F(EMailQueue, TheAccountBelongsToTheLetter)
 {
     QString message;

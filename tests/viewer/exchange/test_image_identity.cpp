@@ -322,3 +322,49 @@ TEST_F(ImageIdentity, OfOlderRecordsWithEqualNumbersOneKeepsTheirUID)
     for (const int number : {1, 2})
         EXPECT_TRUE(Pictures.contains(JoinUID(JoinUID(DicomImplementation().ClassUID, 5, 7), 1, number)));
 }
+
+TEST_F(ImageIdentity, ASegmentationWithoutItsDataStaysAndTheRestLeaves)
+{
+    OpenStudy();
+    const IProtocolItem study = Frame().Images().ProtocolCurr();
+    const auto object = MakeSlice(2);
+    object->Attributes().AddVariant(0x0008, 0x0060, "SEG");
+    object->Attributes().RemoveImage();
+    const IIsobr segmentation = MakeImage(study, *object, Numbered(1, 2));
+    Import({MakeImage(study, *MakeSlice(1)), segmentation, Photo(3)});
+    Save();
+    const auto expectTold = [](const char *button, const std::function<void()> &send) {
+        const auto told = std::make_shared<QString>();
+        WhenAsked([=](QWidget &dialog) {
+            *told = dialog.findChild<QLabel *>("Message")->text();
+            Click(dialog, button);
+        });
+        send();
+        EXPECT_TRUE(
+            QTest::qWaitFor([&] { return told->contains("только её описание: Изображение № 1/2."); }, 20000))
+            << told->toStdString();
+    };
+    const std::vector<IIsobr> images = Frame().Images().Images();
+    const QTemporaryDir directory, package, empty;
+    expectTold("OK", [&] { SaveImagesDICOMDIR(images, directory.path()); });
+    Take(directory.path(), "DICOMDIR", 2);
+    expectTold("OK", [&] { WriteStudyPackage(package.path(), images, DataModule->LexemIMG(), {}); });
+    Take(package.path(), "disc", 2);
+    EXPECT_EQ(ReadPackageImages(package.filePath("Images.cds")).size(), 2U);
+    EXPECT_THROW(SaveImagesDICOMDIR({segmentation}, empty.path()), std::runtime_error);
+    EXPECT_TRUE(QDir(empty.path()).isEmpty());
+
+    for (const bool byHost : {true, false}) {
+        if (byHost) {
+            SendAsHost();
+        } else {
+            Frame().ImagesPanel().SelectAllImages(true);
+            WhenAsked([](QWidget &dialog) { dynamic_cast<QDialog &>(dialog).accept(); });
+            ExportImagesToDICOMServer(*Frame().ImagesPanel().ActivePanel(), *DataModule);
+        }
+        expectTold("No", [] {});
+        TakeSent(byHost ? "the host's queue" : "the window's queue", 2, "ошибка");
+        EXPECT_EQ(LastOfQueue().FieldByName("ImageSend").AsInteger(), 2);
+        EXPECT_EQ(LastOfQueue().FieldByName("ImageCount").AsInteger(), 3);
+    }
+}

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr const char *StatusTexts[] = {"ожидание",   "подготовка", "отправка",
-                                       "отправлено", "ошибка",     "прервано"};
+constexpr const char *StatusTexts[] = {"ожидание", "подготовка", "отправка",         "отправлено",
+                                       "ошибка",   "прервано",   "отправлено не всё"};
 
 QPointer<TfrmSendEMailQueue> &QueueWindow()
 {
@@ -40,7 +40,7 @@ TfrmSendEMailQueue::TfrmSendEMailQueue(const TdtmAnalisIMG &dataModule, const QS
 
     kivDBGrid1->ReadOnly = kivDBGrid1->RowSelect = true;
     const int letter = fontMetrics().averageCharWidth();
-    kivDBGrid1->SetColumns({{"Status", "Состояние", 16 * letter, true, Qt::AlignLeft},
+    kivDBGrid1->SetColumns({{"Status", "Состояние", 22 * letter, true, Qt::AlignLeft},
                             {"PercentCompletion", "Выполнено, %"},
                             {"PatientName", "ФИО пациента", 32 * letter},
                             {"PatientdateOfBirth", "Дата рождения"},

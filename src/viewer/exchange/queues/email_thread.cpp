@@ -4,6 +4,7 @@
 #include "network/mail/zip_package.h"
 #include "platform/files/folders.h"
 #include "platform/text/exception_text.h"
+#include "viewer/exchange/images_without_data.h"
 #include "viewer/exchange/study_package_export.h"
 #include "viewer/module/data_module.h"
 
@@ -57,7 +58,11 @@ void TEmailSendThread::DoJob(TEmailJob &job)
     const auto forget = qScopeGuard([&] { SetSender(nullptr, job.ID); });
     try {
         SendEMailJob(job, sender);
-        Report(esSent, 100);
+        Report(FWithoutData.isEmpty() ? esSent : esPartly, 100);
+        if (!FWithoutData.isEmpty())
+            hxMessageDlg(QString("Пациенту \"%1\" отправлены не все изображения.\r\n%2")
+                             .arg(job.Data.PatientName, WithoutDataText(FWithoutData)),
+                         mtWarning, {mbOK});
     } catch (const ECancelled &) {
         Report(esBroken);
     } catch (const std::exception &) {
@@ -83,6 +88,8 @@ void TEmailSendThread::SendEMailJob(const TEmailJob &job, TMailSender &sender)
         FFolder.reset();
     });
     const QString package = BuildImagesPackage(data);
+    if (!FWithoutData.isEmpty()) // the patient would take a part for the whole
+        message.Text += "\r\n\r\nОтправлены не все изображения.\r\n" + WithoutDataText(FWithoutData);
     if (!data.ProtocolStream.isEmpty()) {
         const QString name = FFolder->filePath("protocol.pdf");
         WriteWholeFile(name, data.ProtocolStream, TFileMode::ReplaceUnsynced);
@@ -100,6 +107,7 @@ void TEmailSendThread::SendEMailJob(const TEmailJob &job, TMailSender &sender)
 QString TEmailSendThread::BuildImagesPackage(const TSendEmailData &data)
 {
     FLacksImages = false;
+    FWithoutData.clear();
     TImagesLoader(*this).LoadImages({data.DatabaseID, data.NumberKart, data.NumberIssl, ptDiagnost, 0});
     CheckCancelled();
     if (FLacksImages) // the patient would take a part for the whole
@@ -116,6 +124,10 @@ QString TEmailSendThread::BuildImagesPackage(const TSendEmailData &data)
 void TEmailSendThread::AddImage(const std::shared_ptr<TIsobr> &image)
 {
     CheckCancelled();
+    if (image->IsSegmentationWithoutData()) {
+        FWithoutData += ImageName(*image);
+        return;
+    }
     if (!FPackage)
         FPackage = std::make_unique<TStudyPackageExport>(FFolder->filePath("package"));
     FPackage->AddImage(image);
@@ -124,6 +136,7 @@ void TEmailSendThread::AddImage(const std::shared_ptr<TIsobr> &image)
 void TEmailSendThread::ResetLoadedImages()
 {
     FLacksImages = false; // they come again
+    FWithoutData.clear();
     FPackage.reset();
     ClearFolderTree(FFolder->filePath("package"));
 }

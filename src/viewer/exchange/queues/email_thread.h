@@ -9,7 +9,7 @@ class TdtmAnalisIMG;
 class TMailSender;
 class TStudyPackageExport;
 
-enum TEmailStatus : std::uint8_t { esWaiting, esPreparing, esSending, esSent, esError, esBroken };
+enum TEmailStatus : std::uint8_t { esWaiting, esPreparing, esSending, esSent, esError, esBroken, esPartly };
 
 struct TEmailJob {
     int ID = 0; // of its row in the queue
@@ -54,5 +54,6 @@ private:
     int FSendID = 0;
     TJobFolder FFolder;
     bool FLacksImages = false;
+    QStringList FWithoutData;                      // names of the images that can't be sent
     std::unique_ptr<TStudyPackageExport> FPackage; // null before the first image
 };

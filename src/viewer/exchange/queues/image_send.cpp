@@ -2,6 +2,7 @@
 
 #include "dicom/dataset.h"
 #include "foundation/work_progress.h"
+#include "image_model/image/image_name.h"
 #include "viewer/exchange/nameless_export.h"
 #include "viewer/exchange/queues/send_dicom_server.h"
 #include "viewer/exchange/queues/send_konsultant.h"
@@ -22,6 +23,10 @@ TPatImagesList WriteImages(std::vector<IIsobr> images)
             result.push_back({image->GetProtocolPatientName(), NewJobFolder(), {}});
         study = image->Protocol();
         TPatImages &patient = result.back();
+        if (image->IsSegmentationWithoutData()) {
+            patient.WithoutData += ImageName(*image);
+            continue;
+        }
         const TImgRef pixels(*image);
         const QString fileName = patient.Folder->filePath(
             QString("img%1.dcm").arg(patient.ImageList.size() + 1, 4, 10, QChar('0')));

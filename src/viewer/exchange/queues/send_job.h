@@ -16,5 +16,8 @@ struct TPatImages {
     QString FIO;
     TJobFolder Folder; // where they lie
     QStringList ImageList;
+    QStringList WithoutData = {}; // names of its images that can't be sent
+
+    qsizetype ImageCount() const { return ImageList.size() + WithoutData.size(); }
 };
 using TPatImagesList = std::vector<TPatImages>;

@@ -3,6 +3,7 @@
 #include "archive/databases/database_ris.h"
 #include "archive/images_loader.h"
 #include "dicom/dataset.h"
+#include "image_model/image/image_name.h"
 #include "image_model/study/study_item.h"
 #include "platform/text/exception_text.h"
 
@@ -44,10 +45,14 @@ TPatImages TLoadImagesThreadSend::ExportStudy(const TProtocolLoadDB_ID &id)
             throw ECancelled("");
         const QString name = result.Folder->filePath(stored->RetrieveData().ImageDBID.GetIDStr());
         const IIsobr image = ReadStoredImage(*stored, study, name + ".hxia", name + ".hxik", madeUIDs);
+        if (image->IsSegmentationWithoutData()) {
+            result.WithoutData += ImageName(*image);
+            continue;
+        }
         image->SaveToFileOfBatch(name + ".dcm");
         result.ImageList += name + ".dcm";
     }
-    if (result.ImageList.isEmpty())
+    if (result.ImageCount() == 0)
         throw std::runtime_error("В базе данных нет изображений исследования.");
     return result;
 }

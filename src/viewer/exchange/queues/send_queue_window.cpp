@@ -106,7 +106,7 @@ void TfrmSendDICOMServerControl::ADDInDICOMSendQueue(const TSendServer &server,
                                                      const TPatImagesList &patients)
 {
     for (const TPatImages &patient : patients)
-        FSendThread->Push({AddRow(patient.FIO, server, patient.ImageList.size()), server, patient});
+        FSendThread->Push({AddRow(patient.FIO, server, patient.ImageCount()), server, patient});
 }
 
 void TfrmSendDICOMServerControl::ADDInDICOMSendQueue(const TSendServer &server,
@@ -129,8 +129,7 @@ void TfrmSendDICOMServerControl::StudyPrepared(const TProtocolLoadItem &item, co
     const TkivClientDataSet::TBookmark row = RowWithID(cdsSend, item.ID);
     if (!row)
         return;
-    cdsSend.TakeStoredRecord(row,
-                             {{"ImageCount", images.ImageList.size()}, {"TimeBeginSend", NowDateTime()}});
+    cdsSend.TakeStoredRecord(row, {{"ImageCount", images.ImageCount()}, {"TimeBeginSend", NowDateTime()}});
     FSendThread->Push({item.ID, item.Server, images});
 }
 

@@ -7,6 +7,7 @@
 #include "network/client/client.h"
 #include "platform/text/code_page.h"
 #include "platform/text/exception_text.h"
+#include "viewer/exchange/images_without_data.h"
 
 #include <QElapsedTimer>
 #include <QScopeGuard>
@@ -72,7 +73,9 @@ void TSendThread::DoJob(TSendDicomData &data)
     } catch (const std::exception &) {
         FReasons += CurrentExceptionText();
     }
-    if (FImagesSent == data.Images.ImageList.size()) {
+    if (!data.Images.WithoutData.isEmpty())
+        FReasons += WithoutDataText(data.Images.WithoutData);
+    if (FImagesSent == data.Images.ImageCount()) {
         Report(data.ID, ssSent);
     } else if (IsCancelled()) {
         Report(data.ID, ssBroken);
@@ -92,7 +95,7 @@ bool TSendThread::WantsNoMore(const TSendDicomData &data)
                 "(AE_Title: %3   Host: %4   Port: %5).\r\n%6\r\n"
                 "Не передано изображений: %7.\r\nОтменить?")
             .arg(FErrorTitle, server.Caption, server.AETitle, server.Host, QString::number(server.Port),
-                 FReasons.join("\r\n"), QString::number(data.Images.ImageList.size() - FImagesSent));
+                 FReasons.join("\r\n"), QString::number(data.Images.ImageCount() - FImagesSent));
     return hxMessageDlg(text, mtInformation, {mbYes, mbNo}) == mrYes;
 }
 
