@@ -4,7 +4,9 @@
 #include "image_model/study/isobr_list.h"
 #include "platform/files/data_stream.h"
 #include "platform/text/string_fields.h"
+#include "support/errors.h"
 #include "support/files.h"
+#include "support/memory.h"
 #include "support/programs.h"
 
 #include <QBuffer>
@@ -261,6 +263,23 @@ TEST(ArchiveRecords, WithoutPicture)
     EXPECT_EQ(copy.DicomHeaderData().Modality, "SEG");
     Load(copy, record.replace(0, 6, "DSREP"));
     EXPECT_EQ(copy.DicomImageDataType(), ditStructuredReport);
+}
+
+TEST(ArchiveRecords, AJpegOfAnotherSizeIsNotUnpacked)
+{
+    TIsobr still, target;
+    still.CreateIsobrBuffer(16, 8, 24);
+    std::fill_n(still.BitsPtr(), still.SizeIsobr(), std::uint8_t{60});
+    const QByteArray film =
+        Foreign({"make", "19858", "16", "8", "24", "3"}, JpegFile(16, 8, qRgb(250, 128, 0)));
+    for (QByteArray record : {Saved(still), film}) {
+        Load(target, record);
+        record.replace(record.indexOf("\xFF\xC0") + 5, 4, "\x20\x08\x20\x10"); // 200 MB of pixels
+        const bool isMeasured = ResetPeakMemory();
+        const std::int64_t before = PeakMemory();
+        EXPECT_EQ(ErrorOf([&] { Load(target, record); }), "Данные изображения повреждены.");
+        EXPECT_TRUE(!isMeasured || PeakMemory() - before < 50 << 20);
+    }
 }
 
 TEST(ArchiveRecords, CutAnywhereIsAnError)

@@ -11,8 +11,22 @@
 #include "platform/files/record_fields.h"
 #include "platform/text/string_fields.h"
 
+#include <QSize>
+
 #include <algorithm>
 #include <cstring>
+
+namespace {
+
+// A damaged size would take gigabytes and a minute. The oldest layouts have told none by now.
+TJpegPixels DecodeOfSize(TByteSpan file, const TIsobr &image)
+{
+    if (!image.Empty() && JpegSize(file) != QSize(image.Width(), image.Height()))
+        RaiseDamagedImage();
+    return DecodeJpegPixels(file);
+}
+
+} // namespace
 
 void TIsobr::LoadFromBufferArhiv(TByteSpan data)
 {
@@ -153,7 +167,7 @@ void TIsobr::TArchiveReader::ReadPixels(TUnpacker &unpacker, bool inPlanes)
 void TIsobr::TArchiveReader::ReadJpeg()
 {
     const TByteBuffer file = FStream.ReadBuffer(static_cast<std::uint64_t>(FStream.BytesLeft()));
-    TJpegPixels pixels = DecodeJpegPixels(file.Span());
+    TJpegPixels pixels = DecodeOfSize(file.Span(), FImage);
     if (!FImage.CreateIsobrBuffer(pixels.Width, pixels.Height, pixels.BitCount))
         RaiseDamagedImage();
     FImage.WriteColorTable(MakeTypePalette(FData.TipPalette));
@@ -170,7 +184,7 @@ void TIsobr::TArchiveReader::ReadFrames(TArchiveKinoPack pack)
         for (; count < static_cast<std::size_t>(std::max(FImage.FKinoFrameCount, 0)); ++count) {
             const auto length = ReadValue<std::int32_t>(FStream);
             const TByteBuffer file = FStream.ReadBuffer(static_cast<std::uint64_t>(std::max(length, 0)));
-            const TJpegPixels frame = DecodeJpegPixels(file.Span());
+            const TJpegPixels frame = DecodeOfSize(file.Span(), FImage);
             if (count == 0 && frame.BitCount != FImage.BitCount())
                 TakeKinoDepth(frame.BitCount);
             if (frame.Width != FImage.Width() || frame.Height != FImage.Height()

@@ -5,6 +5,7 @@
 
 #include <QBuffer>
 #include <QImage>
+#include <QImageReader>
 #include <QImageWriter>
 
 #include <cstring>
@@ -45,6 +46,14 @@ QByteArray EncodeJpegPixels(const std::uint8_t *bits, int width, int height, int
         }
     }
     return EncodeJpegPicture(picture);
+}
+
+QSize JpegSize(TByteSpan file)
+{
+    QByteArray data = QByteArray::fromRawData(reinterpret_cast<const char *>(file.data()), std::ssize(file));
+    QBuffer buffer(&data);
+    buffer.open(QIODevice::ReadOnly);
+    return QImageReader(&buffer, "jpeg").size();
 }
 
 TJpegPixels DecodeJpegPixels(TByteSpan file)

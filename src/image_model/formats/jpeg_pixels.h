@@ -4,6 +4,7 @@
 
 class QByteArray;
 class QImage;
+class QSize;
 
 // Pictures inside image records as ordinary JPEG files. Pixels are those of images: rows
 // bottom-up, padded to 4 bytes.
@@ -15,4 +16,5 @@ struct TJpegPixels {
 
 QByteArray EncodeJpegPicture(const QImage &picture);
 QByteArray EncodeJpegPixels(const std::uint8_t *bits, int width, int height, int bitCount); // 24 or 32
+QSize JpegSize(TByteSpan file);               // as its header says
 TJpegPixels DecodeJpegPixels(TByteSpan file); // raises for a damaged file, or one that is cut off
