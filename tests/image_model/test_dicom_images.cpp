@@ -1,6 +1,7 @@
 #include "dicom/functional_groups.h"
 #include "image_model/study/patient.h"
 #include "made_dicom.h"
+#include "support/errors.h"
 #include "support/memory.h"
 
 #include <QFile>
@@ -244,6 +245,37 @@ TEST(DicomImages, KindsWithoutAPicture)
         EXPECT_EQ(image.DicomImageDataType(), one.Expected) << one.Modality;
         EXPECT_EQ(image.Empty(), one.Expected != ditStructuredReportWithImage);
         EXPECT_EQ(image.DicomHeaderData().Modality, one.Modality);
+    }
+}
+
+TEST(DicomImages, WithoutPixelsAnObjectIsWholeOrCutOff)
+{
+    constexpr const char *spectra = "1.2.840.10008.5.1.4.1.1.4.2",
+                         *segmentation = "1.2.840.10008.5.1.4.1.1.66.4";
+    const struct {
+        const char *Name, *SOPClass, *Modality;
+        bool HasRows, HasSpectra, IsCutOff;
+    } cases[] = {
+        {"spectra", spectra, "MR", true, true, false},
+        {"cut before its spectra", spectra, "MR", true, false, true},
+        {"a segmentation of older versions", segmentation, "SEG", true, false, false},
+        {"cut before its rows", segmentation, "SEG", false, false, true},
+        {"cut before its modality", segmentation, "", false, false, true},
+        {"surfaces have no rows", "1.2.840.10008.5.1.4.1.1.66.5", "SEG", false, false, false},
+    };
+    for (const auto &one : cases) {
+        TDicomDataset object;
+        TDicomAttributes &data = object.Attributes();
+        data.AddVariant(0x0008, 0x0016, one.SOPClass);
+        data.AddVariant(0x0008, 0x0060, one.Modality);
+        for (const std::uint16_t element : {0x0010, 0x0011})
+            if (one.HasRows)
+                data.AddVariant(0x0028, element, 1);
+        if (one.HasSpectra)
+            data.Add(0x5600, 0x0020);
+        EXPECT_EQ(ErrorOf([&] { TIsobr().LoadDicomImage(object); }),
+                  one.IsCutOff ? "Файл обрывается до конца изображения." : "")
+            << one.Name;
     }
 }
 

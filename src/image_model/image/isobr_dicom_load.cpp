@@ -22,6 +22,7 @@
 namespace {
 
 constexpr std::string_view EncapsulatedPDF = "1.2.840.10008.5.1.4.1.1.104.1";
+constexpr std::string_view Segmentation = "1.2.840.10008.5.1.4.1.1.66.4";
 
 // The object is one with a picture, and its pixels are missing: the file was cut off.
 bool HasLostItsPixels(const TDicomDataset &dataset)
@@ -30,16 +31,19 @@ bool HasLostItsPixels(const TDicomDataset &dataset)
     for (const std::uint16_t numbers : {0x0008, 0x0009}) // fractions, which nobody here shows
         if (attributes.GetItem(0x7FE0, numbers))
             return false;
+    if (attributes.GetItem(0x5600, 0x0020)) // spectra have rows and columns, too
+        return false;
     const TDicomAttribute *const pixels = attributes.GetItem(0x7FE0, 0x0010);
+    const bool hasRows = attributes.getInteger(0x0028, 0x0010) > 0;
     // Older versions wrote segmentations without any.
-    if (pixels ? !pixels->Frames().empty() : attributes.GetString(0x0008, 0x0060) == "SEG")
+    if (pixels ? !pixels->Frames().empty() : hasRows && attributes.GetString(0x0008, 0x0060) == "SEG")
         return false;
     std::string sopClass = attributes.GetString(0x0008, 0x0016);
     if (sopClass.empty()) // the cut lies before it
         sopClass = dataset.InfoAttributes().GetString(0x0002, 0x0002);
     const TUIDEntry *const kind = DicomUIDRegistry().FindByValue(TrimControlChars(sopClass));
     return (kind && QString::fromStdString(kind->Name).remove(' ').contains("ImageStorage"))
-           || (attributes.getInteger(0x0028, 0x0010) > 0 && attributes.getInteger(0x0028, 0x0011) > 0);
+           || sopClass == Segmentation || (hasRows && attributes.getInteger(0x0028, 0x0011) > 0);
 }
 
 // Of a film that was cut off the frames that are left can be seen. What nobody sees is whole or damaged.
