@@ -6,6 +6,7 @@
 #include "image_model/study/isobr_list.h"
 #include "image_model/study/study_item.h"
 #include "platform/text/code_page.h"
+#include "support/errors.h"
 #include "support/files.h"
 #include "support/programs.h"
 
@@ -89,6 +90,69 @@ protected:
         film->SetProtocol(study);
         film->SetDataID(frames.Items(0)->DataID());
         return film;
+    }
+
+    // Frames in which red, green and blue differ everywhere, packed by another program
+    // unless it gets no options.
+    void WritePacked(const char *file, const TMadeDicom &picture, int frames = 1,
+                     const QStringList &options = {"+eb"}) const
+    {
+        std::vector<std::uint8_t> frame;
+        for (int i = 0; i < picture.Width * picture.Height * picture.Samples; ++i) {
+            const int level = i % picture.Samples == 0 ? 200 + i / 48 : 20 + i % 3 * 30;
+            frame.insert(frame.end(), static_cast<std::size_t>(picture.Bits / 8),
+                         static_cast<std::uint8_t>(level));
+        }
+        const auto object = picture.OfFrames(std::vector(static_cast<std::size_t>(frames), frame));
+        TDicomAttributes &data = object->Attributes();
+        data.AddVariant(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.7");
+        data.AddVariant(0x0008, 0x0018, "1.2.3");
+        data.AddVariant(0x0028, 0x0006, 0);
+        data.AddVariant(0x0028, 0x0102, picture.Bits - 1);
+        if (picture.Photometric == std::string("PALETTE COLOR"))
+            AddPalette(data, 256,
+                       [](int channel, int i) { return (channel == 0 ? i : 40 * channel) * 0x101; });
+        object->SaveToFile(File(file));
+        if (!options.isEmpty())
+            RunProgram("dcmcjpeg", options + QStringList{"+un", File(file), File(file)});
+    }
+
+    void ChangeFile(const char *file, const std::function<void(TDicomAttributes &)> &change) const
+    {
+        TDicomDataset object;
+        object.LoadFromFile(File(file), false);
+        change(object.Attributes());
+        object.SaveToFile(File(file), {.TransferSyntax = object.StoredSyntax()});
+    }
+
+    // The image of the file, and what an archive's and a local record of it give back.
+    std::vector<IIsobr> FreshAndStored(const char *file) const
+    {
+        const std::vector images{std::make_shared<TIsobr>(), std::make_shared<TIsobr>(),
+                                 std::make_shared<TIsobr>()};
+        images[0]->LoadFromFileDicom(File(file));
+        TMemoryStream record;
+        images[0]->SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        images[1]->LoadKinoFromArhivStream(record, File("archived.raw"));
+        const auto localFile = std::make_shared<TImagesFile>(File("images.dat"));
+        const std::int64_t place = images[1]->SaveToLocalDBStream(localFile).Position;
+        images[2]->LoadFromLocalDBStream(localFile, place, File("archived.raw"));
+        return images;
+    }
+
+    // Another program draws all frames, and the last in the image's colours.
+    void ExpectDrawnAs(const char *file, TIsobr &image) const
+    {
+        const TImgRef pixels(image);
+        const int frames = image.IsKino() ? image.KinoFrameCount() : 1;
+        EXPECT_EQ(std::max(Value(file, "0028,0008").toInt(), 1), frames);
+        RunProgram("dcmj2pnm", {"+F", QString::number(frames), File(file), File("drawn.pnm")});
+        const QImage drawn(File("drawn.pnm"));
+        ASSERT_EQ(drawn.size(), QSize(image.Width(), image.Height()));
+        const int shown = image.GetPixels(3, 3) * (image.BitCount() == 8 ? 0x010101 : 1);
+        for (const int shift : {0, 8, 16})
+            EXPECT_NEAR(drawn.pixel(3, 3) >> shift & 0xFF, shown >> shift & 0xFF, 8);
     }
 
     QTemporaryDir Folder;
@@ -267,6 +331,96 @@ TEST_F(DicomExport, PixelsThatNobodyChangedLeaveAsTheyCame)
         EXPECT_EQ(changed.OriginalUID(), "1.2.3");
         local.Rotate90(rtmLeft);
         EXPECT_EQ(PixelsOf(local), PixelsOf(image));
+    }
+}
+
+// A package has the changed picture in its file, and the original's header in its properties.
+TEST_F(DicomExport, PixelsOfAPackageKeepTheirDescription)
+{
+    for (const bool hasPalette : {false, true}) {
+        SCOPED_TRACE(hasPalette);
+        if (hasPalette)
+            WritePacked("source.dcm", {16, 8, 8, 1, "PALETTE COLOR"}, 1, {});
+        else
+            WritePacked("source.dcm", {16, 8, 8, 3, "RGB"});
+        TIsobr image, opened;
+        image.LoadFromFileDicom(File("source.dcm"));
+        image.Rotate90(rtmRight);
+        image.SaveToFileDicom(File("package.dcm"), dffPacked);
+        opened.LoadFromFileDicom(File("package.dcm"));
+        opened.SetImageProperties(image.ImagePropertiesSaveCD());
+        for (const auto format : {dffExplicit, dffPacked}) {
+            opened.SaveToFileDicom(File("a.dcm"), format);
+            ExpectDrawnAs("a.dcm", image);
+        }
+        EXPECT_EQ(PixelsOf("a.dcm"), PixelsOf("package.dcm"));
+    }
+}
+
+TEST_F(DicomExport, ThePictureLeavesWhereThePixelDataCannot)
+{
+    const TMadeDicom colour{16, 16, 8, 3, "RGB"};
+    const auto writeCut = [this](const TMadeDicom &picture) {
+        WritePacked("source.dcm", picture, 4);
+        QFile::resize(File("source.dcm"), FileBytes(File("source.dcm")).size() - 50);
+    };
+    const struct {
+        const char *Name;
+        std::function<void()> Write;
+        bool LeavesPacked = false; // as it came
+    } cases[] = {
+        {"a film that is cut off", [&] { writeCut(colour); }},
+        {"a frame that is too short",
+         [&] {
+             WritePacked("source.dcm", {16, 16, 8, 1, "PALETTE COLOR"}, 1, {});
+             ChangeFile("source.dcm", [](TDicomAttributes &data) { data.AddVariant(0x0028, 0x0010, 32); });
+         }},
+        {"deep colour packed with loss",
+         [&] {
+             WritePacked("source.dcm", {16, 16, 16, 3, "RGB"}, 1, {"+ee", "+bt"});
+         },
+         true},
+    };
+    for (const auto &[name, write, leavesPacked] : cases) {
+        SCOPED_TRACE(name);
+        write();
+        std::set<QByteArray> objects;
+        for (const IIsobr &image : FreshAndStored("source.dcm")) {
+            for (const auto format : {dffPacked, dffExplicit}) {
+                ASSERT_EQ(ErrorOf([&] { image->SaveToFileDicom(File("a.dcm"), format); }), "");
+                EXPECT_EQ(Value("a.dcm", "0008,0018") == "1.2.3", leavesPacked && format == dffPacked);
+                EXPECT_NO_THROW(ExpectDrawnAs("a.dcm", *image));
+            }
+            objects.insert(PixelsOf("a.dcm"));
+        }
+        EXPECT_EQ(objects.size(), 1U) << "one UID and the same pixels, wherever it comes from";
+    }
+}
+
+TEST_F(DicomExport, HiddenNamesDoNotLeaveInsideAJpegStream)
+{
+    using namespace std::string_literals;
+    for (const std::string &segment : {"\xFF\xFE\0\10Smith."s, "\xFF\xE1\0\10Smith."s, ""s}) {
+        WritePacked("source.dcm", {16, 16, 8, 3, "RGB"});
+        ChangeFile("source.dcm", [&](TDicomAttributes &data) {
+            auto &frame = data.GetItem(0x7FE0, 0x0010)->Frames().front();
+            std::vector<std::uint8_t> bytes(frame->Span().begin(), frame->Span().end());
+            bytes.insert(bytes.begin() + 2, segment.begin(), segment.end());
+            frame = std::make_unique<TDicomImageData>(tsJpegBaseline, TByteBuffer::CopyOf(bytes));
+        });
+        PatientAnonymization = true;
+        for (const IIsobr &image : FreshAndStored("source.dcm")) {
+            PatientAnonymization = true;
+            for (const auto format : {dffExplicit, dffPacked}) {
+                image->SaveToFileDicom(File("a.dcm"), format);
+                EXPECT_FALSE(FileBytes(File("a.dcm")).contains("Smith"));
+                EXPECT_EQ(Value("a.dcm", "0008,0018") == "1.2.3", segment.empty() || format == dffExplicit);
+                ExpectDrawnAs("a.dcm", *image);
+            }
+            PatientAnonymization = false;
+            image->SaveToFileDicom(File("a.dcm"), dffPacked);
+            EXPECT_EQ(PixelsOf("a.dcm"), PixelsOf("source.dcm")) << "records lose nothing meanwhile";
+        }
     }
 }
 

@@ -6,6 +6,7 @@
 #include "image_model/formats/pixel_planes.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/isobr.h"
+#include "image_model/image/stored_pixels.h"
 #include "platform/files/data_stream.h"
 #include "platform/files/record_fields.h"
 #include "platform/text/string_fields.h"
@@ -104,7 +105,9 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const TArchiveHead &he
     const int width = Width(), height = Height(), bitCount = BitCount();
     const bool isGrey16 = IsGrey16();
     TArchiveHeader header{.Word = CurrentWord, .ImageSize = static_cast<std::int32_t>(SizeIsobr())};
-    const bool withLoss = bitCount > 16 && (!FDicomDataSet || head.Object);
+    // A picture that leaves in place of its pixel data must come back as it is.
+    const bool withLoss =
+        bitCount > 16 && (!FDicomDataSet || (head.Object && ArePixelsFitFor(*head.Object, tsExplicitLittle)));
     header.PackKind = IsKinoAVI() ? apkAVI : FIsKino ? apkKino : withLoss ? apkJpeg : apkZlib;
     if (header.PackKind == apkKino)
         header.KinoPack = withLoss ? akpJpeg : akpZlib;

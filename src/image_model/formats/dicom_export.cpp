@@ -134,6 +134,14 @@ int SyntaxOfStored(int stored, int wanted)
     return IsNativeSyntax(stored) ? int{tsExplicitLittle} : stored;
 }
 
+// Whether the pixel data of an unchanged picture can leave as they came; else the picture does.
+bool MayStoredPixelsLeave(const TDicomDataset &object, int wanted)
+{
+    const int syntax = SyntaxOfStored(object.StoredSyntax(), wanted);
+    return ArePixelsFitFor(object, syntax)
+           && !(PatientAnonymization && !IsNativeSyntax(syntax) && MayFramesHoldTexts(object));
+}
+
 } // namespace
 
 int ExportSyntax(TFormatExportDicomFiles format, int bitCount)
@@ -216,9 +224,13 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
             SetWindowToShow(attributes, window, isGrey);
         SetScales(*object, FScaleX, FScaleY);
     }
-    if (asItCame || Empty()) {
+    if (Empty() || (asItCame && MayStoredPixelsLeave(*object, transferSyntax))) {
         transferSyntax = SyntaxOfStored(object->StoredSyntax(), transferSyntax);
     } else {
+        if (asItCame) {
+            attributes.RemoveImage();
+            NamePictureCopy(attributes, FIsKino ? FKinoFrameCount : 1);
+        }
         AddDicomFrames(*object);
         NamePixels(attributes);
         if (!ChangedObject().UID.empty()) // the icon shows the original

@@ -74,6 +74,13 @@ void NameLossyCopy(TDicomAttributes &attributes)
     WriteIdentity(attributes, object);
 }
 
+void NamePictureCopy(TDicomAttributes &attributes, int frames)
+{
+    TObjectIdentity object = ReadIdentity(attributes);
+    object.UID = UIDOfText(object.UID + " picture " + std::to_string(frames));
+    WriteIdentity(attributes, object);
+}
+
 void TIsobr::FindIdentity()
 {
     std::unique_lock lock(FLock);

@@ -16,3 +16,5 @@ TObjectIdentity ReadIdentity(const TDicomAttributes &attributes);
 void WriteIdentity(TDicomAttributes &attributes, const TObjectIdentity &object);
 // For an object that is about to be packed with loss.
 void NameLossyCopy(TDicomAttributes &attributes);
+// For one that gets so many frames of its picture in place of the pixel data that it came with.
+void NamePictureCopy(TDicomAttributes &attributes, int frames);

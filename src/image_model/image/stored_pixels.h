@@ -14,7 +14,7 @@ public:
     explicit TStoredPixels(const TDicomAttributes &source);
 
     const std::string &UID() const { return FUID; } // of the object that they belong to
-    void AddTo(TDicomDataset &object) const;
+    void AddTo(TDicomDataset &object) const;        // with the elements that described them
 
 private:
     struct TFrame {
@@ -24,7 +24,13 @@ private:
 
     const std::string FUID;
     TDicomAttribute FElement; // without its frames
+    std::vector<std::unique_ptr<TDicomAttribute>> FDescription;
     std::vector<TFrame> FFrames;
     TByteBuffer FStill;
     QTemporaryFile FFilm; // which need not fit into memory
 };
+
+// Of an object with such pixel data of a picture: none are missing, and they can be written so.
+bool ArePixelsFitFor(const TDicomDataset &object, int syntax);
+// Packed frames can have comments and a camera's notes, in any encoding.
+bool MayFramesHoldTexts(const TDicomDataset &object);
