@@ -1,5 +1,6 @@
 #include "archive/images_file.h"
 #include "database/dicom_text.h"
+#include "dicom/pixel_data.h"
 #include "image_model/formats/dicom_export.h"
 #include "image_model/image/isobr.h"
 #include "image_model/made_dicom.h"
@@ -420,6 +421,39 @@ TEST_F(DicomExport, HiddenNamesDoNotLeaveInsideAJpegStream)
             PatientAnonymization = false;
             image->SaveToFileDicom(File("a.dcm"), dffPacked);
             EXPECT_EQ(PixelsOf("a.dcm"), PixelsOf("source.dcm")) << "records lose nothing meanwhile";
+        }
+    }
+}
+
+TEST_F(DicomExport, AnIconThatCannotBeDecodedIsLeftOut)
+{
+    for (const int rows : {16, 64}) {
+        SCOPED_TRACE(rows);
+        WritePacked("source.dcm", {16, 16, 8, 3, "RGB"});
+        ChangeFile("source.dcm", [&](TDicomAttributes &data) {
+            TDicomAttributes &icon = data.Add(0x0088, 0x0200).AddItem();
+            for (const std::uint16_t element : {0x0002, 0x0004, 0x0006, 0x0011, 0x0100, 0x0101})
+                icon.Add(0x0028, element).Assign(*data.GetItem(0x0028, element));
+            icon.AddVariant(0x0028, 0x0010, rows);
+            AssignStoredPixels(icon.Add(0x7FE0, 0x0010), *data.GetItem(0x7FE0, 0x0010));
+        });
+        std::vector<IIsobr> images = FreshAndStored("source.dcm");
+
+        // Earlier versions have stored it beside packed pixels.
+        TIsobr::TArchiveHead head = images[0]->GetArchiveHead();
+        head.Object = std::make_unique<TDicomDataset>();
+        head.Object->LoadFromFile(File("source.dcm"), false);
+        TMemoryStream record;
+        images[0]->SaveImageToArhiveStream(record, head);
+        record.SetPosition(0);
+        images.emplace_back(std::make_shared<TIsobr>())->LoadFromStreamArc(record);
+
+        for (const IIsobr &image : images) {
+            EXPECT_EQ(ErrorOf([&] { image->GetDicomDatasetText(); }), "");
+            ASSERT_EQ(ErrorOf([&] { image->SaveToFileDicom(File("a.dcm"), dffExplicit); }), "");
+            EXPECT_EQ(RunProgram("dcmdump", {File("a.dcm")}).contains("IconImageSequence"), rows == 16);
+            EXPECT_EQ(Value("a.dcm", "0008,0018"), "1.2.3");
+            ExpectDrawnAs("a.dcm", *image);
         }
     }
 }

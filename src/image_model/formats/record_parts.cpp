@@ -1,9 +1,11 @@
 #include "dicom/dataset.h"
+#include "dicom/pixel_data.h"
 #include "image_model/formats/archive_format.h"
 #include "image_model/formats/bitmap_header.h"
 #include "image_model/formats/dicom_text_record.h"
 #include "image_model/formats/unpacker.h"
 #include "image_model/image/isobr.h"
+#include "imaging/dicom_image.h"
 #include "platform/files/data_stream.h"
 #include "platform/files/record_fields.h"
 #include "platform/text/string_fields.h"
@@ -27,7 +29,36 @@ std::unique_ptr<TDicomDataset> ParseWholeObject(std::string_view text)
     return dataset;
 }
 
+bool HasUnreadablePixels(const TDicomAttributes &item)
+try {
+    const TDicomAttribute *pixels = item.GetItem(0x7FE0, 0x0010);
+    if (!pixels || pixels->Frames().empty() || IsNativeSyntax(pixels->Frames().front()->TransferSyntax()))
+        return false;
+    TDicomAttributes copy; // decoding replaces the stored bytes
+    copy.Assign(item);
+    AssignStoredPixels(*copy.GetItem(0x7FE0, 0x0010), *pixels);
+    for (int i = 0; i < pixels->GetCount(); ++i)
+        copy.ImageData()->PrepareFrameData(i);
+    return false;
+} catch (const std::exception &) {
+    return true;
+}
+
 } // namespace
+
+void RemoveUnreadableIcons(TDicomAttributes &attributes)
+{
+    for (int i = attributes.GetCount() - 1; i >= 0; --i) {
+        const TDicomAttribute &element = *attributes.GetItemByIndex(i);
+        bool isUnreadable = false;
+        for (int k = 0; TDicomAttributes *item = element.GetAttributes(k); ++k) {
+            RemoveUnreadableIcons(*item);
+            isUnreadable = isUnreadable || HasUnreadablePixels(*item);
+        }
+        if (isUnreadable)
+            attributes.Remove(element.Group(), element.Element());
+    }
+}
 
 std::string TextOf(TDicomDataset &dataset)
 {
@@ -115,6 +146,7 @@ std::unique_ptr<TDicomDataset> TIsobr::ParseRecordObject(std::string_view text)
     std::unique_ptr<TDicomDataset> object = ParseWholeObject(text);
     KeepStoredPixels(object->Attributes());
     object->Attributes().Remove(0x7FE0, 0x0010);
+    RemoveUnreadableIcons(object->Attributes()); // beside packed pixels they were stored as they came
     return object;
 }
 

@@ -5,6 +5,7 @@
 #include "dicom/pixel_data.h"
 #include "dicom/transfer_syntax.h"
 #include "dicom/uid_registry.h"
+#include "image_model/formats/dicom_text_record.h"
 #include "image_model/image/dicom_frame.h"
 #include "image_model/image/dicom_overlay.h"
 #include "image_model/image/palettes.h"
@@ -135,6 +136,7 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
             throw EDataError("Файл обрывается до конца изображения.");
         ReadDicomImage(dataset.Attributes(), onlyFirstFrame);
         CopyDicomDatasetWithoutPixels(dataset);
+        RemoveUnreadableIcons(FDicomDataSet->Attributes());
         if (Empty()) {
             KeepStoredPixels(dataset.Attributes());
         } else if (BitCount() != 24) { // whole bytes with the value in the lowest bits
