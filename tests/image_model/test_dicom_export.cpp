@@ -371,6 +371,10 @@ TEST_F(DicomExport, ThePictureLeavesWhereThePixelDataCannot)
         bool LeavesPacked = false; // as it came
     } cases[] = {
         {"a film that is cut off", [&] { writeCut(colour); }},
+        {"a grey one",
+         [&] {
+             writeCut({16, 16, 8});
+         }},
         {"a frame that is too short",
          [&] {
              WritePacked("source.dcm", {16, 16, 8, 1, "PALETTE COLOR"}, 1, {});

@@ -145,6 +145,9 @@ void TIsobr::LoadDicomImage(TDicomDataset &dataset, bool onlyFirstFrame)
         } else if (!FStoredPixels && HasOtherColours(FDicomDataSet->Attributes())) {
             NameConvertedPixels();
         }
+        // Under its UID an archive would put what is left of a film in place of the whole one.
+        if (!Empty() && !FStoredPixels && LacksFrames(dataset.Attributes()))
+            NameConvertedPixels();
         FillHeaderDataFromDicom();
         FExportedPixels = FPixelChanges;
     } catch (...) {
