@@ -16,6 +16,9 @@ QStringList AllSamples()
     QDirIterator files(SamplesFolder(), QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         const QString name = files.next();
+        // No syntax can hold an icon that is packed in an untold way: images leave it out.
+        if (name.endsWith("/icon_left_packed.dcm"))
+            continue;
         if (name.endsWith(".dcm") || QFileInfo(name).fileName() == "DICOMDIR")
             result.append(name);
     }
