@@ -47,5 +47,6 @@ function(module_tests name)
     endif()
     gtest_discover_tests(${name}
         DISCOVERY_MODE PRE_TEST
+        TEST_FILTER -Workstation.* # the body of another test's child processes
         PROPERTIES TIMEOUT 120)
 endfunction()
