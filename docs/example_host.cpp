@@ -7,6 +7,7 @@
 
 #include "database/ib_database.h"
 #include "foundation/host_interfaces.h"
+#include "platform/quit_signals.h"
 
 #include <QApplication>
 #include <QDir>
@@ -84,8 +85,10 @@ int ShowImages(const QStringList &arguments)
         reinterpret_cast<TCreateAnalisImagesModule *>(dlsym(library, kCreateAnalisImagesModule));
     IAnalisImagesModule *module = nullptr;
     create(module, std::make_shared<THost>(arguments.at(2)), nullptr);
+    QuitOnSignals(); // after the first connection, with which the database's library takes the signals
     const TImagesProtocolID protocol{-1, arguments.at(3).toInt(), arguments.at(4).toInt(), ptDiagnost};
-    module->ShowAnalisImagesForm(raRedakt, {protocol}, ptDiagnost, 0);
+    QWidget *const window = module->ShowAnalisImagesForm(raRedakt, {protocol}, ptDiagnost, 0);
+    window->setAttribute(Qt::WA_QuitOnClose); // the module's windows end no host by themselves
     return QCoreApplication::exec();
 }
 
