@@ -50,7 +50,8 @@ struct TMadeDicom {
             attributes.AddVariant(0x0028, 0x0008, static_cast<int>(frames.size()));
         for (const std::vector<T> &frame : frames) {
             TByteBuffer bytes(frame.size() * sizeof(T));
-            std::memcpy(bytes.Data(), frame.data(), bytes.Size());
+            if (!frame.empty())
+                std::memcpy(bytes.Data(), frame.data(), bytes.Size());
             attributes.Add(0x7FE0, 0x0010)
                 .AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, std::move(bytes)));
         }
