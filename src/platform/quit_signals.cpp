@@ -6,6 +6,7 @@
 #include <QEventLoop>
 #include <QSocketNotifier>
 
+#include <cerrno>
 #include <csignal>
 
 #include <fcntl.h>
@@ -33,6 +34,7 @@ void QuitOnSignals()
     QObject::connect(notifier, &QSocketNotifier::activated, notifier, [notifier] {
         notifier->setEnabled(false);
         QCoreApplication::exit();
+        errno = 0; // with the EINTR that the signal left, Firebird's engine spins when it closes a database
     });
     struct sigaction action = {};
     action.sa_handler = TellEventLoop;
