@@ -1,14 +1,10 @@
+#include "support/library_leaks.h"
+
 #include <QApplication>
 
 #include <gtest/gtest.h>
 
 #include <clocale>
-
-// Firebird's client library keeps its character set converters until the end.
-extern "C" const char *__lsan_default_suppressions()
-{
-    return "leak:libfbclient\n";
-}
 
 int main(int argc, char **argv)
 {

@@ -1,5 +1,6 @@
 #include "desktop/x_server.h"
 #include "foundation/application.h"
+#include "support/library_leaks.h"
 
 #include <gtest/gtest.h>
 
