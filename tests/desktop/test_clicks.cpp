@@ -5,6 +5,7 @@
 #include "measure/regions/oblastj.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/fluoro/fluorograph_frame.h"
+#include "viewer/frame/buttons/slice_thickness_box.h"
 #include "viewer/frame/series_strip/series_panel.h"
 #include "viewer/measuring/ismer_dlg.h"
 #include "viewer/panels/over_text.h"
@@ -180,6 +181,19 @@ TEST_F(Clicks, OnAPictureBringTheKeysBackFromAnEdit)
     RealInput::Click(View(1));
     RealInput::Key("Down");
     EXPECT_EQ(Panel(1).ScrollPos(), 1);
+}
+
+TEST_F(Clicks, OnALineOfTheMPRTakeTheTypedThicknessAndTheKeys)
+{
+    Action(actMPR).trigger();
+    ASSERT_TRUE(WaitFor([&] { return Shown<TSliceThicknessBox>(*Window); }));
+    TSliceThicknessBox &box = *Shown<TSliceThicknessBox>(*Window);
+    box.setFocus();
+    box.lineEdit()->selectAll();
+    RealInput::Key("4");
+    RealInput::Click(View(0)); // where the lines cross
+    EXPECT_EQ(Area().SliceMPRThickness(), 4);
+    EXPECT_TRUE(Area().hasFocus());
 }
 
 TEST_F(Clicks, ThatEndTheTextOfAnArrowDoNothingElse)

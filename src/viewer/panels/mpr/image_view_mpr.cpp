@@ -43,6 +43,7 @@ std::vector<TImageViewMPR::TDraggedLine> TImageViewMPR::FindLines(QPointF pos) c
 
 void TImageViewMPR::mousePressEvent(QMouseEvent *event)
 {
+    setFocus(Qt::MouseFocusReason); // first: a thickness that was being typed moves the lines
     if (event->buttons() == Qt::LeftButton && !HasMeasuringTool())
         FDragged = FindLines(event->position());
     if (FDragged.empty()) {
