@@ -33,7 +33,8 @@ void ThxDateTimePicker::keyPressEvent(QKeyEvent *event)
         FHasMovedOn = key.size() == 1 && key.front().isDigit() && currentSectionIndex() != part;
     }
     // Qt cuts a day down to the month and year that are still to be typed over.
-    FTyped = key.isEmpty() ? QString() : (FTyped + key).right(format.size());
+    const auto length = QDate(2000, 12, 31).toString(format).size(); // "M/d" takes two digits each, too
+    FTyped = key.isEmpty() ? QString() : (FTyped + key).right(length);
     if (const QDate typed = QDate::fromString(FTyped, format); typed >= minimumDate())
         setDate(typed);
 }

@@ -99,18 +99,20 @@ TEST(DateTimePicker, TakesADateAsItIsTyped)
         QDate Shown;
         const char *Keys;
         QDate Meant;
+        const char *Format = "dd.MM.yyyy";
     } cases[] = {
         {{2026, 12, 26}, "15.03.2025", {2025, 3, 15}}, {{2026, 12, 26}, "15032025", {2025, 3, 15}},
         {{2026, 12, 26}, "15.3.2025", {2025, 3, 15}},  {{2026, 12, 26}, "1.1.2025", {2025, 1, 1}},
         {{2026, 12, 26}, "15.03", {2026, 3, 15}},      {{2026, 12, 26}, "..2025", {2025, 12, 26}},
         {{2026, 11, 26}, "31.03.2025", {2025, 3, 31}}, {{2026, 2, 26}, "30.11.2025", {2025, 11, 30}},
         {{2026, 12, 26}, "29.02.2024", {2024, 2, 29}},
+        {{2026, 11, 26}, "12/1/2025", {2025, 12, 1}, "M/d/yyyy"},
     };
-    for (const auto &[shown, keys, meant] : cases) {
+    for (const auto &[shown, keys, meant, format] : cases) {
         ThxDateTimePicker picker;
-        picker.setDisplayFormat("dd.MM.yyyy");
+        picker.setDisplayFormat(format);
         picker.setDate(shown);
-        picker.setSelectedSection(QDateEdit::DaySection);
+        picker.setSelectedSection(picker.sectionAt(0));
         QTest::keyClicks(&picker, keys);
         QTest::keyClick(&picker, Qt::Key_Return);
         EXPECT_EQ(picker.date(), meant) << keys << " became " << picker.text().toStdString();
