@@ -279,6 +279,28 @@ TEST(DicomImages, WithoutPixelsAnObjectIsWholeOrCutOff)
     }
 }
 
+// Older versions took such a file without a word.
+TEST(DicomImages, StoredSegmentationThatWasCutBeforeItsRowsDoesNotLeave)
+{
+    for (const bool isSurface : {false, true}) {
+        TDicomDataset object;
+        object.Attributes().AddVariant(0x0008, 0x0016, isSurface ? "1.2.840.10008.5.1.4.1.1.66.5"
+                                                                 : "1.2.840.10008.5.1.4.1.1.66.4");
+        object.Attributes().AddVariant(0x0008, 0x0060, "SEG");
+        object.Attributes().AddVariant(0x0028, 0x0010, 1);
+        TIsobr image, stored;
+        image.LoadDicomImage(object);
+        image.DicomDataset()->Attributes().Remove(0x0028, 0x0010);
+        TMemoryStream record, file;
+        image.SaveImageToArhiveStream(record);
+        record.SetPosition(0);
+        stored.LoadKinoFromArhivStream(record, {});
+        EXPECT_EQ(stored.IsSegmentationWithoutData(), !isSurface);
+        const auto leave = [&] { stored.SaveToStreamDicom(file, tsExplicitLittle); };
+        EXPECT_EQ(ErrorOf(leave) == "", isSurface);
+    }
+}
+
 TEST(DicomImages, ImpossibleSizesAreRefused)
 {
     const auto dicom = TMadeDicom{65535, 65535, 16}(TWords{1});

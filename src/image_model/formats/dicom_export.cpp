@@ -28,6 +28,7 @@
 namespace {
 
 constexpr const char *SecondaryCapture = "1.2.840.10008.5.1.4.1.1.7";
+constexpr const char *Segmentation = "1.2.840.10008.5.1.4.1.1.66.4";
 
 // Others sort by numbers, too, and some devices leave them out.
 void AddNumber(TDicomAttributes &attributes, std::uint16_t element, int number)
@@ -198,8 +199,11 @@ std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName
 bool TIsobr::IsSegmentationWithoutData() const
 {
     const std::scoped_lock lock(FLock);
-    return FDicomImageDataType == ditSegmentationData && !FStoredPixels && FDicomDataSet
-           && FDicomDataSet->Attributes().getInteger(0x0028, 0x0010) > 0;
+    if (FDicomImageDataType != ditSegmentationData || FStoredPixels || !FDicomDataSet)
+        return false;
+    // Surfaces have neither rows nor pixels; a file that was cut before its rows is told by its class.
+    const TDicomAttributes &attributes = FDicomDataSet->Attributes();
+    return attributes.getInteger(0x0028, 0x0010) > 0 || attributes.GetString(0x0008, 0x0016) == Segmentation;
 }
 
 std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
