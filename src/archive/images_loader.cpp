@@ -90,6 +90,16 @@ std::future<IIsobr> StartReading(QThreadPool &readers, const IProtocolItem &stud
     return read->get_future();
 }
 
+bool AreVolumesAtHand(const TStudyLoadDBData &data, const QString &imagePropertiesDBName)
+{
+    struct TErrors : ILoadImagesDBFBOwner {
+        bool Any = false;
+        void ShowDBLoadError(const QString &) override { Any = true; }
+    } errors;
+    TdtmLoadImagesDBFB(errors, imagePropertiesDBName).LoadProtocolImages({data});
+    return !errors.Any;
+}
+
 } // namespace
 
 IIsobr ReadStoredImage(const TImageData &stored, const IProtocolItem &study, const QString &fileName,
@@ -117,7 +127,7 @@ void TImagesLoader::LoadImages(const TProtocolLoadDB_ID &protocol)
     }
     const auto study = std::make_shared<TProtocolItem>(data.StudyID, data.StudyData);
     // A study that no volume holds yet may have the numbers of an older one.
-    if (data.StudyData.ImageDBFilesList.empty() || !LoadFromLocalDB(study, data))
+    if (data.StudyData.ImageDBFilesList.empty() || !LoadFromLocalDB(study, data, imagePropertiesDBName))
         LoadFromImageDB(study, data, imagePropertiesDBName);
 }
 
@@ -127,7 +137,8 @@ void TImagesLoader::ShowDBLoadError(const QString &text)
     FOwner.ShowLoadError(text);
 }
 
-bool TImagesLoader::LoadFromLocalDB(const IProtocolItem &study, const TStudyLoadDBData &data)
+bool TImagesLoader::LoadFromLocalDB(const IProtocolItem &study, const TStudyLoadDBData &data,
+                                    const QString &imagePropertiesDBName)
 {
     TldbProtocolImages &database = study->LocalDB();
     bool isCurrent = false;
@@ -136,7 +147,7 @@ bool TImagesLoader::LoadFromLocalDB(const IProtocolItem &study, const TStudyLoad
             [&] {
                 int count = 0;
                 isCurrent = database.StartLoadImages(data.StudyData.DateTimeImgUpdate, count);
-                if (isCurrent && !LoadLocalImages(study, count)) {
+                if (isCurrent && !LoadLocalImages(study, count, data, imagePropertiesDBName)) {
                     isCurrent = false;
                     FOwner.ResetLoadedImages();
                 }
@@ -153,11 +164,12 @@ bool TImagesLoader::LoadFromLocalDB(const IProtocolItem &study, const TStudyLoad
 }
 
 // In older copies images can share a UID. Which of them keeps it says the order of the volumes, which
-// is the same for everybody.
-bool TImagesLoader::LoadLocalImages(const IProtocolItem &study, int imageCount)
+// is the same for everybody. While they can't be read the copy is all there is, and stays.
+bool TImagesLoader::LoadLocalImages(const IProtocolItem &study, int imageCount, const TStudyLoadDBData &data,
+                                    const QString &imagePropertiesDBName)
 {
     std::set<std::string> madeUIDs;
-    bool sharesUID = false;
+    std::optional<bool> isReplaced; // asked once: a server that is away takes long
     DoAndFinish(
         [&] {
             FOwner.StudyStarted(study, imageCount);
@@ -168,14 +180,15 @@ bool TImagesLoader::LoadLocalImages(const IProtocolItem &study, int imageCount)
                     break;
                 if (!HasContent(*image))
                     continue;
-                sharesUID = image->NameApartFrom(madeUIDs);
-                if (sharesUID)
+                if (image->NameApartFrom(madeUIDs) && !isReplaced.has_value())
+                    isReplaced = AreVolumesAtHand(data, imagePropertiesDBName);
+                if (isReplaced == true)
                     break;
                 FOwner.AddImage(image);
             }
         },
         [&] { FOwner.StudyLoaded(study); });
-    return !sharesUID;
+    return isReplaced != true;
 }
 
 void TImagesLoader::LoadFromImageDB(const IProtocolItem &study, const TStudyLoadDBData &data,

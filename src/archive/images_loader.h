@@ -37,11 +37,13 @@ public:
 
 private:
     void ShowDBLoadError(const QString &text) override;
-    bool LoadFromLocalDB(const std::shared_ptr<TProtocolItem> &study, const TStudyLoadDBData &data);
+    bool LoadFromLocalDB(const std::shared_ptr<TProtocolItem> &study, const TStudyLoadDBData &data,
+                         const QString &imagePropertiesDBName);
     void LoadFromImageDB(const std::shared_ptr<TProtocolItem> &study, const TStudyLoadDBData &data,
                          const QString &imagePropertiesDBName);
     // False: the copy is of no use, and what came of it is to be forgotten.
-    bool LoadLocalImages(const std::shared_ptr<TProtocolItem> &study, int imageCount);
+    bool LoadLocalImages(const std::shared_ptr<TProtocolItem> &study, int imageCount,
+                         const TStudyLoadDBData &data, const QString &imagePropertiesDBName);
     // What ended it early, if anything did.
     QString LoadStoredImages(const std::shared_ptr<TProtocolItem> &study, TImageLoadList &stored);
     void TakeImage(const std::shared_ptr<TProtocolItem> &study, const std::shared_ptr<TIsobr> &image,

@@ -1,4 +1,5 @@
 #include "archive/images_loader.h"
+#include "archive/local_images.h"
 #include "archive/saving_databases.h"
 #include "image_model/study/isobr_list.h"
 #include "support/study_images.h"
@@ -213,6 +214,35 @@ TEST_F(ImagesLoader, DamagedDiskIsMadeUpForByTheVolumes)
         QFile::remove(Folder.filePath("1.5.7/" + film));
     EXPECT_EQ(Load(), "study:2 1 loaded error reset study:2 1 2 loaded");
     EXPECT_EQ(Images.size(), 2U);
+}
+
+TEST_F(ImagesLoader, OlderCopyWithASharedUIDServesUntilTheVolumesCanReplaceIt)
+{
+    const auto withoutUID = [this](int firstValue) {
+        const auto slice = MakeSlice(1, 8, 4, firstValue);
+        slice->Attributes().Remove(0x0008, 0x0018);
+        return MakeImage(Source, *slice);
+    };
+    Store(*withoutUID(100), 1);
+    ASSERT_EQ(Load(), "study:1 1 loaded");
+    const IIsobr second = withoutUID(200);
+    second->SetIsobrDBID(Store(*second, 1).ID);
+    second->SetDataID(Images[0]->DataID());
+    {
+        TldbProtocolImages &copy = Images[0]->Protocol()->LocalDB();
+        copy.LockDatabase();
+        copy.SaveImage(*second, isSavedToServer, {});
+        copy.UnLockDatabase();
+    }
+    const auto moveVolume = [this](const QString &file) {
+        Ask(Host, QString("update DISK_IMG set NAMEFILEBDISOBR = '%1'").arg(file));
+    };
+    moveVolume("/no/such/volume.fdb");
+    ASSERT_EQ(Load(), "study:2 1 1 loaded");
+    EXPECT_NE(Images[0]->SOPInstanceUID(), Images[1]->SOPInstanceUID());
+    moveVolume(Volume.FileName());
+    EXPECT_EQ(Load(), "study:2 1 loaded reset study:2 1 1 loaded");
+    EXPECT_EQ(Load(), "study:2 1 1 loaded") << "once only";
 }
 
 TEST_F(ImagesLoader, OldVolumesGiveEveryFrame)
