@@ -2,6 +2,7 @@
 #include "foundation/message_dialog.h"
 #include "network/scripted_peer.h"
 #include "network/store_scp.h"
+#include "platform/files/data_stream.h"
 #include "platform/files/folders.h"
 #include "platform/files/process_folder.h"
 #include "support/dialog_answers.h"
@@ -322,6 +323,48 @@ TEST_F(QueryRetrieve, SaysWhatIsWrongInRussian)
     });
     EXPECT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }, 20000));
     EXPECT_TRUE(message.contains("без изображения")) << message.toStdString();
+}
+
+TEST_F(QueryRetrieve, TakesAnImageWhoseIconWasLeftPacked)
+{
+    // As an archive sends it that has unpacked the image alone.
+    class TWithPackedIcon : public TDatasetSource {
+    public:
+        explicit TWithPackedIcon(const QString &fileName) { FImage.LoadFromFile(fileName, false); }
+        TByteStream &Encode(int syntax) override
+        {
+            const std::string plain(20, 'i');
+            const auto packed = QByteArray::fromHex("ffffffff feff00e004000000 ffd8ffd9 feffdde000000000");
+            TDicomAttributes &icon = FImage.Attributes().Add(0x0088, 0x0200).AddItem();
+            const std::vector<std::uint8_t> pixels(plain.begin(), plain.end());
+            icon.Add(0x7FE0, 0x0010)
+                .AddFrame(std::make_unique<TDicomImageData>(syntax, TByteBuffer::CopyOf(pixels)));
+            TStringStreamKIV whole;
+            FImage.Attributes().Write(whole, syntax);
+            std::string bytes = whole.DataString();
+            bytes.replace(bytes.find(plain) - 4, 4 + plain.size(), packed.toStdString()); // with its length
+            FData.Write(bytes.data(), bytes.size());
+            FData.SetPosition(0);
+            return FData;
+        }
+        bool IsStoredIn(int) const override { return true; }
+        TSOPIdentity Identity() const override { return SOPIdentityOf(FImage.Attributes()); }
+
+    private:
+        TDicomDataset FImage;
+        TPDUStream FData;
+    } sent(MakeFile("pushed.dcm", 2));
+
+    Ask("Щукин Пётр 2");
+    const auto sending = std::async(std::launch::async, [&] {
+        const auto sender = ConnectionTo(LocalPort);
+        EXPECT_TRUE(sender->C_STORAGE(sent));
+        EXPECT_EQ(sender->GetState(), 0);
+    });
+    ASSERT_TRUE(WaitFor("загружены"));
+    TIsobr image;
+    image.LoadFromFileDicom(OwnStudyImagesFolder() + '/' + StudyImageFile("1.2.3.2.2", "1.2.3.2.1.1"));
+    EXPECT_EQ(image.Width(), 16);
 }
 
 TEST_F(QueryRetrieve, ADamagedImageSpoilsNoOtherStudy)

@@ -2,7 +2,9 @@
 
 #include "archive/local_images.h"
 #include "database/dicom_text.h"
+#include "dicom/transfer_syntax.h"
 #include "foundation/settings_file.h"
+#include "image_model/formats/dicom_text_record.h"
 #include "imaging/frame.h"
 #include "platform/files/folders.h"
 #include "platform/files/paths.h"
@@ -84,6 +86,8 @@ void SaveStudyImage(TDicomDataset &image, const QString &imagesFolder)
     const TDicomAttribute *const pixels = image.Attributes().GetItem(0x7FE0, 0x0010);
     if (pixels && !pixels->Frames().empty())
         options.TransferSyntax = pixels->Frames().front()->TransferSyntax();
+    if (IsNativeSyntax(options.TransferSyntax)) // icons are unpacked for it
+        RemoveUnreadableIcons(image.Attributes());
     image.SaveToFile(imagesFolder + '/' + StudyImageFile(study, uid), options);
 }
 
