@@ -431,15 +431,25 @@ TEST_F(DicomExport, HiddenNamesDoNotLeaveInsideAJpegStream)
 
 TEST_F(DicomExport, AnIconThatCannotBeDecodedIsLeftOut)
 {
-    for (const int rows : {16, 64}) {
-        SCOPED_TRACE(rows);
+    for (const std::pair<int, bool> &kind : {std::pair{16, false}, {16, true}, {64, false}}) {
+        const int rows = kind.first;
+        const bool inFragments = kind.second;
+        SCOPED_TRACE(testing::PrintToString(kind));
         WritePacked("source.dcm", {16, 16, 8, 3, "RGB"});
         ChangeFile("source.dcm", [&](TDicomAttributes &data) {
             TDicomAttributes &icon = data.Add(0x0088, 0x0200).AddItem();
             for (const std::uint16_t element : {0x0002, 0x0004, 0x0006, 0x0011, 0x0100, 0x0101})
                 icon.Add(0x0028, element).Assign(*data.GetItem(0x0028, element));
             icon.AddVariant(0x0028, 0x0010, rows);
-            AssignStoredPixels(icon.Add(0x7FE0, 0x0010), *data.GetItem(0x7FE0, 0x0010));
+            TDicomAttribute &pixels = icon.Add(0x7FE0, 0x0010);
+            AssignStoredPixels(pixels, *data.GetItem(0x7FE0, 0x0010));
+            if (!inFragments)
+                return;
+            const auto whole = std::move(pixels.Frames().front());
+            pixels.Frames().clear();
+            for (const TByteSpan part : {whole->Span().first(20), whole->Span().subspan(20)})
+                pixels.AddFrame(
+                    std::make_unique<TDicomImageData>(whole->TransferSyntax(), TByteBuffer::CopyOf(part)));
         });
         std::vector<IIsobr> images = FreshAndStored("source.dcm");
 

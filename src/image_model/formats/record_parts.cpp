@@ -53,6 +53,8 @@ void RemoveUnreadableIcons(TDicomAttributes &attributes)
         bool isUnreadable = false;
         for (int k = 0; TDicomAttributes *item = element.GetAttributes(k); ++k) {
             RemoveUnreadableIcons(*item);
+            if (TDicomAttribute *pixels = item->GetItem(0x7FE0, 0x0010)) // reading joins only the image's own
+                MergeFragments(*pixels);
             isUnreadable = isUnreadable || HasUnreadablePixels(*item);
         }
         if (isUnreadable)
