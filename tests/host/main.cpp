@@ -1,3 +1,5 @@
+#include "support/library_leaks.h"
+
 #include <QApplication>
 #include <QtDebug>
 
