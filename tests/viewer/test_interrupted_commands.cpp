@@ -1,4 +1,5 @@
 #include "support/busy_image.h"
+#include "support/disc_writer.h"
 #include "support/study_images.h"
 #include "viewer/edited_study.h"
 #include "viewer/made_images.h"
@@ -92,6 +93,9 @@ TEST_P(InterruptedCommands, LoseNothingAndEndWell)
 {
     TInterruptedStudy study;
     for (const TViewerAction action : Commands) {
+        std::optional<TDiscWriter> turn; // it says that there is no writer: no other test may bring one
+        if (action == actSaveCD)
+            QFile::remove(turn.emplace().Program);
         study.Prepare();
         SCOPED_TRACE(study.Action(action).text().toStdString());
         const TBusyImage busy(*study.Frame().Images().Items(0), 800ms); // slow machines begin late
