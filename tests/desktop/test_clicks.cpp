@@ -262,7 +262,10 @@ TEST_F(Clicks, InTheViewerBringTheMeasurementsBackFromAFilm)
     };
     const std::pair<const char *, std::function<void()>> ways[] = {
         {"another panel's scroll bar", [&] { RealInput::Click(Panel(0).ScrollBar()); }},
-        {"the active panel's scroll bar", [&] { RealInput::Click(Panel(0).ScrollBar(), {5, 100}); }},
+        {"the active panel's scroll bar",
+         [&] {
+             RealInput::Click(Panel(0).ScrollBar(), {5, 100});
+         }},
         {"the strip", [&] { RealInput::Click(*Shown<TSeriesPanel>(*Window)->ImagePanel().ImageView(0)); }},
         {"the mark", [&] { RealInput::Click(View(0), View(0).GetSelectMarkRect().center()); }},
         {"the wheel", [&] { RealInput::WheelDown(View(0)); }},
