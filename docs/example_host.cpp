@@ -88,7 +88,8 @@ int ShowImages(const QStringList &arguments)
     QuitOnSignals(); // after the first connection, with which the database's library takes the signals
     const TImagesProtocolID protocol{-1, arguments.at(3).toInt(), arguments.at(4).toInt(), ptDiagnost};
     QWidget *const window = module->ShowAnalisImagesForm(raRedakt, {protocol}, ptDiagnost, 0);
-    window->setAttribute(Qt::WA_QuitOnClose); // the module's windows end no host by themselves
+    // The module's windows end no host by themselves, and one that is closed may still be saving.
+    QObject::connect(window, &QObject::destroyed, qApp, &QCoreApplication::quit, Qt::QueuedConnection);
     return QCoreApplication::exec();
 }
 
