@@ -14,6 +14,7 @@
 #include <QFileInfo>
 #include <QLabel>
 #include <QScopeGuard>
+#include <QThread>
 
 namespace {
 
@@ -392,6 +393,7 @@ TEST_F(SavingImages, CopyCountsAsTheStudyUnlessOthersChangedItMeanwhile)
         here->LocalDB().SetProtocolDateTimeUpdated(ImagesChanged(5));
         std::optional<TStudyUpdate> first(std::in_place, host, here), second;
         const bool alone = *order == 'o', firstDone = QString(order).endsWith("first done");
+        QThread::msleep(2); // the host tells changes apart by their millisecond
         if (!alone)
             second.emplace(host, there);
         if (alone || firstDone)
