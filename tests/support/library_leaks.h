@@ -6,3 +6,9 @@ extern "C" const char *__lsan_default_suppressions()
 {
     return "leak:libfbclient\nleak:libdbus-1\n";
 }
+
+// GCC 12's leak check guesses wrong where some loaded libraries keep their threads' data, and crashes.
+extern "C" const char *__asan_default_options()
+{
+    return "intercept_tls_get_addr=0";
+}
