@@ -27,12 +27,14 @@ QString ToolFormat(const TPicture &picture, int components)
         .arg(picture.Signed ? 's' : 'u');
 }
 
-TBytes ToolEncode(const TPicture &picture, const QString &format, const QString &extension)
+TBytes ToolEncode(const TPicture &picture, const QString &format, const QString &extension,
+                  const QStringList &options = {})
 {
     const QTemporaryDir folder;
     WriteAll(folder.filePath("in.rawl"), picture.Pixels);
-    RunProgram("opj_compress",
-               {"-i", folder.filePath("in.rawl"), "-o", folder.filePath("out." + extension), "-F", format});
+    RunProgram("opj_compress", QStringList{"-i", folder.filePath("in.rawl"), "-o",
+                                           folder.filePath("out." + extension), "-F", format}
+                                   + options);
     return ReadAll(folder.filePath("out." + extension));
 }
 
@@ -146,6 +148,18 @@ TEST(Jpeg2000, RefusesDamagedStreams)
         EXPECT_THROW(DecodeJpeg2000(stream, picture.Layout.Width, picture.Layout.Height + 1),
                      std::runtime_error);
     }
+}
+
+// Some devices leave it out; whoever then fills up a fragment adds a zero.
+TEST(Jpeg2000, TakesStreamsThatLackOnlyTheEndMark)
+{
+    const TPicture picture = MakePicture("Tiles", {96, 64, 1, 8, 0}, 8);
+    TBytes stream = ToolEncode(picture, ToolFormat(picture, 1), "j2k", {"-t", "64,64"});
+    for (std::size_t length = 0; length < stream.size() - 2; ++length)
+        EXPECT_ANY_THROW(Decode(TByteSpan(stream).first(length), picture)) << length;
+    stream.resize(stream.size() - 2);
+    for (int i = 0; i < 2; ++i, stream.push_back(0))
+        EXPECT_EQ(Bytes(Decode(stream, picture).Data.Span()), picture.Pixels) << i;
 }
 
 // The library would take hundreds of megabytes before it sees the damage.

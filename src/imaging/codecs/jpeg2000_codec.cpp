@@ -8,6 +8,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <stdexcept>
 #include <string>
 
@@ -125,8 +126,9 @@ TByteSpan CodeStream(TByteSpan data)
 }
 
 // The library makes room for every tile and component as soon as it has read of them:
-// a damaged header costs it seconds and hundreds of megabytes (ISO 15444-1 A.5.1).
-void CheckStatedSize(TByteSpan stream, int width, int height)
+// a damaged header costs it seconds and hundreds of megabytes (ISO 15444-1 A.5.1). Returns the
+// number of tiles.
+std::uint64_t CheckStatedSize(TByteSpan stream, int width, int height)
 {
     enum : std::size_t {
         ImageEnd = 8,
@@ -153,6 +155,7 @@ void CheckStatedSize(TByteSpan stream, int width, int height)
     }
     if (!fits || tiles * ShortestTile > stream.size())
         RaiseDecode("The codestream does not fit the image");
+    return tiles;
 }
 
 // Whether the codestream's own colour transform made its samples RGB (ISO 15444-1 A.6.1).
@@ -171,6 +174,29 @@ bool HasSize(const opj_image_t &image, int width, int height)
 {
     return image.numcomps > 0 && image.comps[0].w == static_cast<OPJ_UINT32>(width)
            && image.comps[0].h == static_cast<OPJ_UINT32>(height);
+}
+
+// Some devices leave out the end mark, without which the library takes the stream for cut off. The
+// tiles say how long they are, and of how many parts. Nothing where one of them lacks something.
+std::vector<std::uint8_t> WithEndMark(TByteSpan stream, std::uint64_t tileCount)
+{
+    enum : std::size_t { TileLength = 6, Part = 10, PartCount = 11, TileHeader = 12 };
+    constexpr std::uint8_t tileMark = 0x90;
+    std::size_t at = 2;
+    while (at + TileHeader <= stream.size() && stream[at] == 0xFF) {
+        const bool isTile = stream[at + 1] == tileMark;
+        if (isTile && stream[at + Part] + 1 == stream[at + PartCount])
+            --tileCount;
+        const std::uint32_t length = isTile ? Number(stream, at + TileLength) : 2 + Number(stream, at + 2, 2);
+        if (length == 0) // reaches to the end mark
+            return {};
+        at += length;
+    }
+    if (tileCount != 0 || at > stream.size() || std::ranges::any_of(stream.subspan(at), std::identity()))
+        return {};
+    std::vector<std::uint8_t> ended(stream.begin(), stream.begin() + static_cast<std::ptrdiff_t>(at));
+    ended.insert(ended.end(), {0xFF, 0xD9});
+    return ended;
 }
 
 TImage DecodeImage(TByteSpan data, int width, int height)
@@ -391,8 +417,9 @@ std::vector<std::uint8_t> EncodeJpeg2000(TByteSpan pixels, const TJpeg2000Source
 TJpeg2000Samples DecodeJpeg2000(TByteSpan data, int width, int height)
 {
     const TByteSpan stream = CodeStream(data);
-    CheckStatedSize(stream, width, height);
-    const TImage image = DecodeImage(data, width, height);
+    const std::uint64_t tiles = CheckStatedSize(stream, width, height);
+    const std::vector<std::uint8_t> ended = WithEndMark(data, tiles);
+    const TImage image = DecodeImage(ended.empty() ? data : ended, width, height);
     CheckComponents(*image);
     const opj_image_comp_t &first = image->comps[0];
 
