@@ -203,6 +203,21 @@ TEST_F(Graphics, ReadAndWriteJpegFiles)
     EXPECT_EQ(graphic.ImageFormat(), ifGray256);
     EXPECT_EQ(graphic.XDotsPerInch(), 300);
     EXPECT_EQ(Pixels(graphic), Seen(grey));
+
+    // Phones put a film behind the picture, in which any bytes can stand.
+    const QByteArray whole = FileBytes(grey), film("ftypmp42\xFF\xDA film");
+    const auto write = [this](const QByteArray &bytes) {
+        QFile file(Name("phone.jpg"));
+        file.open(QIODevice::WriteOnly);
+        file.write(bytes);
+    };
+    write(whole + film);
+    Load(graphic, Name("phone.jpg"));
+    EXPECT_EQ(Pixels(graphic), Seen(grey));
+    write(whole.left(whole.size() - 2) + film);
+    EXPECT_NE(ErrorOf([&] { Load(graphic, Name("phone.jpg")); }), "");
+    Load(graphic, grey);
+
     Save(graphic, Name("ours.jpg"));
     EXPECT_EQ(RunProgram("identify", {"-format", "%[channels] %Q %x", Name("ours.jpg")}).simplified(),
               "gray 80 300");

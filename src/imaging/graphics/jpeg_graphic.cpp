@@ -25,31 +25,47 @@ public:
     throw EJpegError("C RTL exit called(May be a jpeg decompress/compress error)");
 }
 
-// Decoders fill up what is missing with grey. The end mark stands nowhere inside the pixels.
-bool IsWhole(std::string_view file)
+bool IsFrame(int marker)
+{
+    return marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
+}
+
+bool IsScan(int marker)
+{
+    return marker == 0xDA;
+}
+
+// Where the first such segment begins; 0 without one.
+std::size_t FindSegment(TByteSpan file, bool (*isWanted)(int marker))
+{
+    std::size_t at = 2;
+    while (at + 10 <= file.size() && file[at] == 0xFF) {
+        const int marker = file[at + 1];
+        if (isWanted(marker))
+            return at;
+        // 0xFF fills up.
+        at += marker == 0xFF ? 1 : 2 + (std::size_t{file[at + 2]} << 8 | file[at + 3]);
+    }
+    return 0;
+}
+
+// Decoders fill up what is missing with grey. The end mark stands nowhere inside the pixels; phones
+// put films behind it.
+bool IsWhole(TByteSpan file)
 {
     using namespace std::string_view_literals;
-    const std::size_t scan = file.rfind("\xFF\xDA"sv);
-    return scan != file.npos && file.find("\xFF\xD9"sv, scan) != file.npos;
+    const std::string_view bytes(reinterpret_cast<const char *>(file.data()), file.size());
+    std::size_t scan = FindSegment(file, IsScan);
+    if (scan == 0) // decoders skip what stands between segments
+        scan = bytes.rfind("\xFF\xDA"sv);
+    return scan != bytes.npos && bytes.find("\xFF\xD9"sv, scan) != bytes.npos;
 }
 
 // From the frame header; 0 without one.
 int CountSamples(TByteSpan file)
 {
-    std::size_t at = 2;
-    while (at + 10 <= file.size() && file[at] == 0xFF) {
-        const int marker = file[at + 1];
-        if (marker == 0xFF) { // fills up
-            ++at;
-            continue;
-        }
-        const bool isFrame =
-            marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
-        if (isFrame)
-            return file[at + 9];
-        at += 2 + (std::size_t{file[at + 2]} << 8 | file[at + 3]);
-    }
-    return 0;
+    const std::size_t frame = FindSegment(file, IsFrame);
+    return frame == 0 ? 0 : file[frame + 9];
 }
 
 } // namespace
@@ -57,7 +73,7 @@ int CountSamples(TByteSpan file)
 QImage ReadJpegFile(TByteSpan file)
 {
     const char *bytes = reinterpret_cast<const char *>(file.data());
-    if (!IsWhole({bytes, file.size()}))
+    if (!IsWhole(file))
         RaiseDamaged();
     QByteArray data = QByteArray::fromRawData(bytes, static_cast<qsizetype>(file.size()));
     QBuffer buffer(&data);
