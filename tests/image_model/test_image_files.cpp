@@ -4,6 +4,7 @@
 #include "support/study_images.h"
 
 #include <QImage>
+#include <QtEndian>
 
 namespace {
 
@@ -95,6 +96,25 @@ TEST_F(ImageFiles, KeepSixteenBitsOfGreyInBitmaps)
     const QByteArray file = FileBytes(name);
     EXPECT_EQ(image.GetPixels(0, 22), static_cast<std::uint8_t>(file[file.size() - 76 * 23])
                                           | static_cast<std::uint8_t>(file[file.size() - 76 * 23 + 1]) << 8);
+}
+
+TEST_F(ImageFiles, KeepTheGreysOfDeepTiffFiles)
+{
+    for (const char *white : {"max", "min"}) {
+        SCOPED_TRACE(white);
+        const QString name =
+            Made("xray.tif", {"-colorspace", "gray", "-depth", "16", "-evaluate", "divide", "16", "-define",
+                              QString("quantum:polarity=%1-is-white").arg(white)});
+        RunProgram("convert", {name, "-depth", "16", "-endian", "lsb", "gray:" + Name("words")});
+        const QByteArray words = FileBytes(Name("words"));
+        TIsobr image;
+        image.LoadFromFile(name);
+        ASSERT_TRUE(image.IsGrey16());
+        for (int y = 0; y < 23; ++y)
+            for (int x = 0; x < 37; ++x)
+                ASSERT_EQ(image.GetPixels(x, y), qFromLittleEndian<quint16>(words.data() + 2 * (37 * y + x)));
+        EXPECT_LT(image.WindowWidth(), 4096);
+    }
 }
 
 TEST_F(ImageFiles, ShowDeepPicturesThroughTheirWindow)

@@ -144,8 +144,13 @@ void TIsobr::LoadFromStreamTIF(TByteStream &stream, bool calcMinMax)
 {
     ReadOrFree(StreamReadError, [&] {
         TTiffGraphic graphic;
-        graphic.LoadFromStream(stream);
-        TakeBitmap(graphic.ToImage());
+        TTiffGraphic::TPages16 pages;
+        graphic.LoadFromStreamEx(stream, pages);
+        // The graphic has but the upper half of deep greys: X-rays of 12 bits would be black.
+        TakeBitmap(pages.empty() ? graphic.ToImage()
+                                 : QImage(reinterpret_cast<const uchar *>(pages.front().data()),
+                                          graphic.Width(), graphic.Height(), qsizetype{2} * graphic.Width(),
+                                          QImage::Format_Grayscale16));
         if (calcMinMax)
             CalculateMinMax();
     });

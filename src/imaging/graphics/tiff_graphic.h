@@ -24,8 +24,8 @@ struct TCustomTiffTag {
 
 class TTiffGraphic : public TDibGraphic {
 public:
-    // Stored words of deep grey pages, of which the picture shows the high bytes. Rows
-    // top-down, not padded.
+    // The words of deep grey pages, of which the picture shows the high bytes. Rows top-down,
+    // not padded.
     using TPages16 = std::vector<std::vector<std::uint16_t>>;
 
     TTiffGraphic();

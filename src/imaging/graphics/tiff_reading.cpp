@@ -145,8 +145,12 @@ void TTiffGraphic::SingleLoadFromStream(TByteStream &stream, int imageToLoad)
         ReadRGBA(file);
         break;
     }
-    if (page.Negate)
+    if (page.Negate) {
         TNegativeTransform().Apply(*this);
+        if (FPages16 && page.Reading == TReading::Words)
+            for (std::uint16_t &word : FPages16->back())
+                word = static_cast<std::uint16_t>(~word);
+    }
     progress.End();
 }
 
