@@ -73,7 +73,7 @@ public:
     void SaveFramesAsRawFile(const QString &prefix);
     void GetScaleXY(double &scaleX, double &scaleY) const;
 
-    std::string SpecificCharSet() const { return Text(0x0008, 0x0005); }
+    std::string SpecificCharSet() const { return FAttributes->GetString(0x0008, 0x0005); } // all of them
     std::string PatientName() const { return Text(0x0010, 0x0010); }
     std::string PatientID() const { return Text(0x0010, 0x0020); }
     TDateTime PatientDateOfBirth() const; // from the age at the study when not given

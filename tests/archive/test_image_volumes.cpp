@@ -258,8 +258,8 @@ TEST(DicomArchiveDatabase, EntersAnImageOnce)
     TDatabasePACS archive(file.FileName());
     TDicomDataset image;
     TDicomAttributes &data = image.Attributes();
-    data.AddVariant(0x0008, 0x0005, "ISO_IR 192");
-    data.AddVariant(0x0010, 0x0010, "Иванова^Анна");
+    data.Add(0x0008, 0x0005).SetAsString(1, "ISO 2022 IR 144"); // the first one is the default
+    data.AddVariant(0x0010, 0x0010, "\x1B-L\xb8\xd2\xd0\xdd\xde\xd2\xd0^\x1B-L\xb0\xdd\xdd\xd0");
     data.AddVariant(0x0010, 0x0020, std::string(70, '7'));
     data.AddVariant(0x0008, 0x0018, "1.2.3");
     data.Add(0x0008, 0x0020).SetAsDatetime(0, EncodeDate(2020, 1, 2));
