@@ -122,7 +122,8 @@ std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
     SaveMeasurements(stream, *this);
     SaveOverlays(stream, *this);
     MeasuringToolList().SaveToStream(stream);
-    const bool withLut = FLUTTableChanged && parts.Lut;
+    // Beside a package's files nothing else has the table that came from a database.
+    const bool withLut = parts.Lut && (FLUTTableChanged || FLut != HeaderLut());
     WriteValue<std::uint8_t>(stream, withLut);
     if (withLut) {
         WriteValue<std::int32_t>(stream, static_cast<std::int32_t>(FLut.size()));
@@ -186,11 +187,11 @@ void TIsobr::ReadImageProperties(TByteStream &stream)
     }
 
     FIsobrDataID.Marker = marker;
-    if (header) { // brings a window, a table and scales of its own
+    if (header) {
         // Which object it is say the pixels: in packages they are the changed ones.
         if (FDicomDataSet && !FDicomDataSet->ImageUID().empty())
             WriteIdentity(header->Attributes(), ReadIdentity(FDicomDataSet->Attributes()));
-        TakeDicomDataset(std::move(header));
+        TakeDicomHeader(std::move(header));
         FDICOMHeaderChanged = true;
     }
     const bool calibrated = scaleX != 0 && scaleY != 0;

@@ -211,6 +211,29 @@ protected:
         return lines;
     }
 
+    // What the user sees, curve and all. DICOM objects have no place for what the user did with those.
+    QStringList Pictures() const
+    {
+        QStringList lines;
+        for (const IIsobr &image : Frame().Images().Images()) {
+            if (!image->HasPalette()) // colours have no curves, and records pack some with loss
+                continue;
+            const QImage picture = image->AssignToBitmap();
+            const QByteArrayView bits(reinterpret_cast<const char *>(picture.constBits()),
+                                      picture.sizeInBytes());
+            lines += QString::fromStdString(image->CopyHeader()->ImageUID()) + " looks like "
+                     + QCryptographicHash::hash(bits, QCryptographicHash::Sha1).toHex();
+        }
+        lines.sort();
+        return lines;
+    }
+    static void ExpectSame(const QStringList &before, const QStringList &after)
+    {
+        for (int i = 0; i < std::max(before.size(), after.size()); ++i)
+            EXPECT_TRUE(before.value(i) == after.value(i)) << before.value(i).toStdString() << '\n'
+                                                           << after.value(i).toStdString();
+    }
+
     void OpenHosts(TAnalisIsobrMode mode)
     {
         delete Window;
@@ -252,12 +275,11 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
 {
     OpenHosts(raRedakt);
     Frame().ImportMenu().ImportFiles(MakeStudyFiles());
-    TIsobrList &list = Frame().Images();
-    const auto find = [&list](const char *uid) {
-        const std::vector<IIsobr> images = list.Images();
+    const auto find = [this](const char *uid) {
+        const std::vector<IIsobr> images = Frame().Images().Images();
         return *std::ranges::find(images, QString("1.2.3.7.") + uid, &TIsobr::SOPInstanceUID);
     };
-    list.RenumberIsobr(find("11"), 2, 9); // the first becomes the last
+    Frame().Images().RenumberIsobr(find("11"), 2, 9); // the first becomes the last
     TIsobrItemList frames;
     frames.Add(find("21"));
     frames.Add(find("22"));
@@ -265,6 +287,13 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     film->CreateImageKinoFromImageList(frames);
     film->SetProtocol(find("21")->Protocol());
     Frame().AddNewImage(film, EncodeDate(2020, 1, 6));
+    const auto setCurve = [&find](const char *uid, int mode) {
+        const IIsobr image = find(uid);
+        int width = 0, center = 0;
+        image->SetGammaCorrData(mode, width, center);
+    };
+    constexpr int lungs = 3;
+    setCurve("32", lungs);
     Save();
     for (const auto &[uid, width, center] :
          {std::tuple{"12", 90, 150}, {"22", 60, 130}, {"33", 70, 120}, {"41", 200, 90}, {"51", 100, 90}}) {
@@ -276,11 +305,14 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     find("31")->SetScaleY(0.12);
     find("23")->SetScaleX(0); // not to be measured in
     Save();
-    const QStringList before = Study();
+    OpenHosts(raRedakt);
+    find("32")->Rotate90(rtmRight);
+    Save();
+    const QStringList before = Study(), pictures = Pictures();
     ASSERT_EQ(before.size(), 15);
 
     QStringList studies;
-    for (const IIsobr &image : list.Images())
+    for (const IIsobr &image : Frame().Images().Images())
         studies += QString::fromStdString(image->CopyHeader()->StudyUID());
     studies.removeDuplicates();
 
@@ -289,13 +321,15 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     const struct {
         const char *Name;
         std::function<void()> Travel;
+        bool HasCurves = false;
     } roads[] = {
-        {"the local copy", [&] { OpenHosts(raSmotr); }},
+        {"the local copy", [&] { OpenHosts(raSmotr); }, true},
         {"the host's databases",
          [&] {
              SetLocalDBImagesRoot(hostsCopy.path());
              OpenHosts(raSmotr);
-         }},
+         },
+         true},
         {"files",
          [&] {
              Frame().ImagesPanel().SelectAllImages(true);
@@ -325,7 +359,8 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
              delete Window;
              qputenv(kProgramFolderVariable, writer.Disc().toUtf8());
              OpenEmpty();
-         }},
+         },
+         true},
         {"an archive",
          [&] {
              const TPeerProgram server("dcmqrscp", [&](int port) {
@@ -350,13 +385,12 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
              OpenFiles(retrieved.path());
          }},
     };
-    for (const auto &[name, travel] : roads) {
+    for (const auto &[name, travel, hasCurves] : roads) {
         SCOPED_TRACE(name);
         OpenHosts(raSmotr);
         travel();
-        const QStringList after = Study();
-        for (int i = 0; i < std::max(before.size(), after.size()); ++i)
-            EXPECT_TRUE(before.value(i) == after.value(i)) << before.value(i).toStdString() << '\n'
-                                                           << after.value(i).toStdString();
+        ExpectSame(before, Study());
+        if (hasCurves)
+            ExpectSame(pictures, Pictures());
     }
 }
