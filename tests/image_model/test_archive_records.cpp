@@ -230,6 +230,37 @@ TEST(ArchiveRecords, ImageComesBackAsItWas)
     EXPECT_NEAR(copy.GetPixels(2, 2) & 255, 200, 2);
 }
 
+TEST(ArchiveRecords, TheHeadersLookUpTableStaysOff)
+{
+    const auto dicom = TMadeDicom{2, 1, 16}(std::vector<std::uint16_t>{0, 1});
+    TDicomAttributes &table = dicom->Attributes().Add(0x0028, 0x3010).AddItem();
+    for (int i = 0; const int value : {3, 0, 16})
+        table.Add(0x0028, 0x3002).SetAsInteger(i++, value);
+    for (int i = 0; const int value : {0, 10, 255})
+        table.Add(0x0028, 0x3006).SetAsInteger(i++, value);
+    TIsobr image, copy;
+    image.LoadDicomImage(*dicom);
+    const TLUTData ofHeader = image.Lut();
+    ASSERT_EQ(ofHeader.size(), 3u);
+    const QByteArray record = Saved(image);
+    Load(copy, record);
+    EXPECT_EQ(copy.Lut(), ofHeader);
+    // Older versions wrote zeros, too, where the image has no table of its own.
+    QByteArray straight;
+    for (int i = 0; i < 256; ++i)
+        straight += static_cast<char>(i);
+    ASSERT_EQ(record.count(straight), 1);
+    Load(copy, QByteArray(record).replace(straight, QByteArray(256, '\0')));
+    EXPECT_EQ(copy.Lut(), ofHeader);
+
+    constexpr int none = 1, noGamma = 8;
+    for (const int mode : {none, noGamma}) {
+        image.SetLut(MakeGammaModeLUT(mode));
+        Load(copy, Saved(image));
+        EXPECT_TRUE(copy.Lut().empty()) << mode;
+    }
+}
+
 // Older versions packed all colours with loss and forgot the pixels as they came.
 TEST(ArchiveRecords, ColoursPackedWithLossAreAnotherObject)
 {

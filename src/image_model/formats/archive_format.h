@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <numeric>
 #include <string_view>
+#include <vector>
 
 // What begins every image record of the archive.
 enum TArchivePackKind : std::uint8_t { apkRaw, apkZlib, apkJpeg, apkKino, apkAVI };
@@ -26,3 +28,15 @@ constexpr std::uint16_t FirstCurrentWord = 19872, WordWithOverlays = 19873, Word
 // Records without a picture begin with this and a version digit.
 constexpr std::string_view NoPictureMark = "DSRE";
 constexpr int ArchiveLutSize = 256;
+
+// What records have where an image has no look-up table of its own: then that of its header counts.
+// Where the user has switched off that one, too, a level differs. Nobody sees it, and older versions
+// take the table for the user's.
+inline std::vector<std::uint8_t> StraightArchiveLut(bool isHeaderLutOff = false)
+{
+    std::vector<std::uint8_t> lut(ArchiveLutSize);
+    std::iota(lut.begin(), lut.end(), std::uint8_t{0});
+    if (isHeaderLutOff)
+        lut[1] = 0;
+    return lut;
+}

@@ -269,13 +269,8 @@ void TIsobr::TArchiveReader::ReadLut()
 {
     FLut.resize(ArchiveLutSize);
     FStream.ReadExactly(FLut.data(), FLut.size());
-    const auto isStraight = [&] {
-        for (std::size_t i = 0; i < FLut.size(); ++i)
-            if (FLut[i] != i)
-                return false;
-        return true;
-    };
-    if (isStraight() || std::ranges::count(FLut, 0) == ArchiveLutSize)
+    FIsHeaderLutOff = FLut == StraightArchiveLut(true);
+    if (FIsHeaderLutOff || FLut == StraightArchiveLut() || std::ranges::count(FLut, 0) == ArchiveLutSize)
         FLut.clear();
 }
 
@@ -302,6 +297,8 @@ void TIsobr::TArchiveReader::FinishImage()
     FImage.FLut = std::move(FLut);
     if (FDicomHeader)
         FImage.TakeDicomHeader(std::move(FDicomHeader));
+    if (FIsHeaderLutOff)
+        FImage.FLut.clear();
     if (FImage.FDicomHeaderData.Modality == "SR")
         FImage.FDicomImageDataType = ditStructuredReportWithImage;
     FMeasurements.MoveToImage();

@@ -48,5 +48,5 @@ private:
     std::unique_ptr<TDicomDataset> FDicomHeader;
     TLUTData FLut;
     TLoadedMeasurements FMeasurements;
-    bool FIsLossy = false;
+    bool FIsHeaderLutOff = false, FIsLossy = false;
 };

@@ -14,7 +14,6 @@
 #include <QByteArray>
 
 #include <algorithm>
-#include <numeric>
 
 // An image with all that belongs to it as one record: in archive files and in the image
 // fields of databases.
@@ -29,17 +28,16 @@ void WriteSized(TByteStream &stream, const QByteArray &bytes)
     stream.Write(bytes.constData(), static_cast<std::size_t>(bytes.size()));
 }
 
-// Finer tables are thinned out; without one there is a straight line.
-TLUTData StoredLut(const TLUTData &lut)
+// Finer tables are thinned out.
+TLUTData StoredLut(const TLUTData &lut, const TLUTData &ofHeader)
 {
-    if (lut.size() == ArchiveLutSize)
-        return lut;
-    TLUTData stored(ArchiveLutSize);
-    std::iota(stored.begin(), stored.end(), std::uint8_t{0});
+    TLUTData stored = StraightArchiveLut();
+    if (lut == ofHeader)
+        return stored;
     if (lut.size() > 1)
         for (std::uint8_t &level : stored)
             level = lut[level * (lut.size() - 1) / (ArchiveLutSize - 1)];
-    return stored;
+    return stored == StraightArchiveLut() ? StraightArchiveLut(!ofHeader.empty()) : stored;
 }
 
 } // namespace
@@ -78,7 +76,7 @@ TIsobr::TArchiveHead TIsobr::GetArchiveHead()
     else
         head.Header = RecordHeaderText();
     if (colors > 0)
-        drawn.Write(StoredLut(FLut == HeaderLut() ? TLUTData() : FLut).data(), ArchiveLutSize);
+        drawn.Write(StoredLut(FLut, HeaderLut()).data(), ArchiveLutSize);
     SaveMeasurements(drawn, *this);
     if (FIsKino)
         WriteKinoFields(drawn);

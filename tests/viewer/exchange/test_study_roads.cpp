@@ -135,6 +135,8 @@ protected:
         files += Write<std::int16_t>(
             {"33", "CR", cr, "5", "", {{0x00200011, "5"}, {0x00200013, "1"}, {0x00280030, "0.2\\0.2"}}, true},
             grey, {slice});
+        files += Write<std::int16_t>({"34", "CR", cr, "5", "", {{0x00200011, "5"}, {0x00200013, "2"}}, true},
+                                     grey, {slice});
         files += Write<std::uint8_t>(
             {"41",
              "US",
@@ -211,7 +213,7 @@ protected:
         return lines;
     }
 
-    // What the user sees, curve and all. DICOM objects have no place for what the user did with those.
+    // What the user sees, curve and all. Files for other programs have the device's curve alone.
     QStringList Pictures() const
     {
         QStringList lines;
@@ -292,8 +294,9 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
         int width = 0, center = 0;
         image->SetGammaCorrData(mode, width, center);
     };
-    constexpr int lungs = 3;
+    constexpr int none = 1, lungs = 3;
     setCurve("32", lungs);
+    setCurve("34", none); // not even the device's
     Save();
     for (const auto &[uid, width, center] :
          {std::tuple{"12", 90, 150}, {"22", 60, 130}, {"33", 70, 120}, {"41", 200, 90}, {"51", 100, 90}}) {
@@ -309,7 +312,7 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     find("32")->Rotate90(rtmRight);
     Save();
     const QStringList before = Study(), pictures = Pictures();
-    ASSERT_EQ(before.size(), 15);
+    ASSERT_EQ(before.size(), 16);
 
     QStringList studies;
     for (const IIsobr &image : Frame().Images().Images())
