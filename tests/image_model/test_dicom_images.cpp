@@ -5,8 +5,11 @@
 #include "support/memory.h"
 
 #include <QFile>
+#include <QImage>
 
 #include <gtest/gtest.h>
+
+#include <numeric>
 
 namespace {
 
@@ -148,6 +151,24 @@ TEST(DicomImages, VoiLookUpTable)
     EXPECT_TRUE(image.Lut().empty());
     image.SetGammaCorrData(2, width, center);
     EXPECT_EQ(image.Lut().size(), 4u);
+}
+
+TEST(DicomImages, ACurveIsTheSameForAPictureStoredTheOtherWay)
+{
+    std::vector<std::uint16_t> values(256);
+    std::iota(values.begin(), values.end(), std::uint16_t{0});
+    TIsobr image, inverse;
+    image.LoadDicomImage(*TMadeDicom{256, 1, 16}(values));
+    std::ranges::reverse(values);
+    inverse.LoadDicomImage(*TMadeDicom{256, 1, 16, 1, "MONOCHROME1"}(values));
+    for (int mode = 1; mode <= 14; ++mode) {
+        int width = 0, center = 0;
+        image.SetGammaCorrData(mode, width, center);
+        inverse.SetGammaCorrData(mode, width, center);
+        const QImage expected = image.AssignToBitmap(), picture = inverse.AssignToBitmap();
+        for (int x = 32; x < 256; x += 32)
+            EXPECT_NEAR(qGray(picture.pixel(x, 0)), qGray(expected.pixel(x, 0)), 4) << mode << ' ' << x;
+    }
 }
 
 TEST(DicomImages, OverlaysLeaveTheSamplesThatTheyAreStoredIn)

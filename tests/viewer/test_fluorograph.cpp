@@ -244,23 +244,29 @@ TEST_F(Fluorograph, TheGammaBoxShowsTheCorrectionOfItsImage)
     AddStudy("Первый", 1, 2);
     Frame->ShowProtocolImages(1, 1);
     auto &box = *Frame->findChild<QSpinBox *>();
-    const auto brightness = [&] {
-        const TLUTData &lut = Active()->Lut();
-        return lut.empty() ? 128 : lut[lut.size() / 2];
-    };
-    box.setValue(2);
-    Panel().ScrollImages(1);
-    EXPECT_EQ(box.value(), 0);
-    Panel().ScrollImages(0);
-    EXPECT_EQ(box.value(), 2);
-    for (const char *curve : {"Рентген легкие", "Рентген кости", "Нет"}) {
-        Trigger(curve);
-        const int before = brightness();
-        box.stepUp();
-        EXPECT_GT(brightness(), before) << curve;
+    for (const char *const photometric : {"MONOCHROME2", "MONOCHROME1"}) {
+        SCOPED_TRACE(photometric);
+        Active()->DicomDataset()->Attributes().AddVariant(0x0028, 0x0004, photometric);
+        Active()->FillHeaderDataFromDicom();
+        const auto brightness = [&] {
+            const TLUTData &lut = Active()->Lut();
+            const int level = lut.empty() ? 128 : lut[lut.size() / 2];
+            return photometric == std::string_view("MONOCHROME1") ? 255 - level : level;
+        };
+        box.setValue(2);
+        Panel().ScrollImages(1);
+        EXPECT_EQ(box.value(), 0);
+        Panel().ScrollImages(0);
+        EXPECT_EQ(box.value(), 2);
+        for (const char *curve : {"Рентген легкие", "Рентген кости", "Нет"}) {
+            Trigger(curve);
+            const int before = brightness();
+            box.stepUp();
+            EXPECT_GT(brightness(), before) << curve;
+        }
+        Trigger("Нет");
+        EXPECT_EQ(box.value(), 0);
     }
-    Trigger("Нет");
-    EXPECT_EQ(box.value(), 0);
 }
 
 TEST_F(Fluorograph, KeepsTheHeightOfItsRow)

@@ -112,10 +112,12 @@ void TIsobr::SetLut(TLUTData lut)
 void TIsobr::SetGammaCorrData(int mode, int &windowWidth, int &windowCenter)
 {
     const std::scoped_lock lock(FLock);
-    if (mode == 2 && FDicomDataSet)
+    if (mode == 2 && FDicomDataSet) {
         ApplyVoiLutFromDicom(FIsobrData.WWidth, FIsobrData.WCenter);
-    else if (mode != 2 && mode >= 1 && mode <= 14)
-        SetLut(MakeGammaModeLUT(mode)); // of mode 1: none
+    } else if (mode != 2 && mode >= 1 && mode <= 14) {
+        const TLUTData lut = MakeGammaModeLUT(mode); // of mode 1: none
+        SetLut(FDicomHeaderData.PhotometricInterpretation == piMonochrome1 ? InverseLUT(lut) : lut);
+    }
     windowWidth = FIsobrData.WWidth;
     windowCenter = FIsobrData.WCenter;
 }

@@ -224,3 +224,11 @@ TLUTData MakeGammaModeLUT(int mode)
         return MakeSigmoidLUT(mode - 11);
     return {};
 }
+
+TLUTData InverseLUT(const TLUTData &lut)
+{
+    TLUTData inverse(lut.rbegin(), lut.rend());
+    for (std::uint8_t &level : inverse)
+        level = static_cast<std::uint8_t>(255 - level);
+    return inverse;
+}

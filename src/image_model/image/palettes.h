@@ -20,3 +20,6 @@ TLUTData MakeSigmoidLUT(int kind);
 // The look-up table of a gamma mode: 3 and 4 fixed curves, 5 to 11 gamma, 12 to 14
 // sigmoid; empty for every other mode.
 TLUTData MakeGammaModeLUT(int mode);
+
+// The same curve for a picture whose palette turns its levels round afterwards, and back.
+TLUTData InverseLUT(const TLUTData &lut);

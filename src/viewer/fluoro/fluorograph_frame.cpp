@@ -169,10 +169,12 @@ void TfrmAnalisImageFlu::ShowGammaCorr()
     if (!edtGammaKorr)
         return;
     const IIsobr image = ActiveImage();
+    TLUTData lut = image ? image->Lut() : TLUTData();
+    if (image && image->DicomHeaderData().PhotometricInterpretation == piMonochrome1)
+        lut = InverseLUT(lut);
     const QSignalBlocker silent(edtGammaKorr);
-    edtGammaKorr->setValue(!image                                        ? 0
-                           : image->Lut().empty() && image->HasPalette() ? image->GammaCorr()
-                                                                         : NearestGammaIndex(image->Lut()));
+    edtGammaKorr->setValue(image && lut.empty() && image->HasPalette() ? image->GammaCorr()
+                                                                       : NearestGammaIndex(lut));
 }
 
 void TfrmAnalisImageFlu::GetMouseDownEvent(TPanelImage *, TMouseButtonEventMode &left,

@@ -17,6 +17,7 @@
 
 #include <QCryptographicHash>
 #include <QDirIterator>
+#include <QImage>
 
 #include <map>
 
