@@ -176,6 +176,7 @@ void TIsobr::CreateImageKinoFromImageList(const TIsobrItemList &images)
     FDicomHeaderData.PixelRepresentation = units.IsUnsigned;
     FDicomHeaderData.RescaleSlope = units.Slope;
     FIsobrData.RescaleIntercept = units.Intercept;
+    FLut = first.FLut;
     FIsobrData.TipPalette = first.FIsobrData.TipPalette;
     FIsobrData.WWidth = first.FIsobrData.WWidth;
     FIsobrData.WCenter = first.FIsobrData.WCenter;

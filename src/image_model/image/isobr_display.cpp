@@ -113,6 +113,8 @@ void TIsobr::SetGammaCorrData(int mode, int &windowWidth, int &windowCenter)
 {
     const std::scoped_lock lock(FLock);
     if (mode == 2 && FDicomDataSet) {
+        if (!FLut.empty())
+            SetLut({}); // a change also where the header has none
         ApplyVoiLutFromDicom(FIsobrData.WWidth, FIsobrData.WCenter);
     } else if (mode != 2 && mode >= 1 && mode <= 14) {
         const TLUTData lut = MakeGammaModeLUT(mode); // of mode 1: none

@@ -283,19 +283,21 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
         return *std::ranges::find(images, QString("1.2.3.7.") + uid, &TIsobr::SOPInstanceUID);
     };
     Frame().Images().RenumberIsobr(find("11"), 2, 9); // the first becomes the last
-    TIsobrItemList frames;
-    frames.Add(find("21"));
-    frames.Add(find("22"));
-    const auto film = std::make_shared<TIsobr>();
-    film->CreateImageKinoFromImageList(frames);
-    film->SetProtocol(find("21")->Protocol());
-    Frame().AddNewImage(film, EncodeDate(2020, 1, 6));
     const auto setCurve = [&find](const char *uid, int mode) {
         const IIsobr image = find(uid);
         int width = 0, center = 0;
         image->SetGammaCorrData(mode, width, center);
     };
-    constexpr int none = 1, lungs = 3;
+    constexpr int none = 1, ofHeader = 2, lungs = 3;
+    setCurve("21", lungs);
+    TIsobrItemList frames;
+    frames.Add(find("21"));
+    frames.Add(find("22"));
+    const auto film = std::make_shared<TIsobr>();
+    film->CreateImageKinoFromImageList(frames);
+    EXPECT_EQ(film->Lut(), find("21")->Lut());
+    film->SetProtocol(find("21")->Protocol());
+    Frame().AddNewImage(film, EncodeDate(2020, 1, 6));
     setCurve("32", lungs);
     setCurve("34", none); // not even the device's
     Save();
@@ -310,6 +312,7 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     find("23")->SetScaleX(0); // not to be measured in
     Save();
     OpenHosts(raRedakt);
+    setCurve("21", ofHeader); // which has none
     find("32")->Rotate90(rtmRight);
     Save();
     const QStringList before = Study(), pictures = Pictures();
