@@ -245,6 +245,24 @@ TEST_F(ImagesLoader, OlderCopyWithASharedUIDServesUntilTheVolumesCanReplaceIt)
     EXPECT_EQ(Load(), "study:2 1 1 loaded") << "once only";
 }
 
+TEST_F(ImagesLoader, PhotosOfTwoStationsAreOneSeries)
+{
+    TIsobr photo;
+    photo.CreateIsobrBuffer(8, 4, 8);
+    photo.SetProtocol(Source);
+    for (int station = 0; station < 2; ++station) // which number them alike
+        Store(photo, 1);
+    for (const char *road : {"the volume", "the local copy"}) {
+        SCOPED_TRACE(road);
+        Load();
+        ASSERT_EQ(Images.size(), 2U);
+        EXPECT_EQ(Images[0]->SeriesUID(), Images[1]->SeriesUID());
+        const auto first = Images[0]->CopyHeader(), second = Images[1]->CopyHeader();
+        EXPECT_EQ(first->SeriesUID(), second->SeriesUID());
+        EXPECT_NE(first->ImageUID(), second->ImageUID());
+    }
+}
+
 TEST_F(ImagesLoader, OldVolumesGiveEveryFrame)
 {
     const IIsobr film = Film(5);

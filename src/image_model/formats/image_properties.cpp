@@ -118,7 +118,7 @@ std::string TIsobr::WriteImageProperties(const TPropertyParts &parts)
     const bool withHeader = FDICOMHeaderChanged && parts.Header;
     WriteValue<std::uint8_t>(stream, withHeader);
     if (withHeader)
-        StreamWriteAnsiStr(stream, parts.Steps ? GetDicomDatasetText() : RecordHeaderText());
+        StreamWriteAnsiStr(stream, parts.Steps ? GetDicomDatasetText() : TextOf(*CopyHeader()));
     SaveMeasurements(stream, *this);
     SaveOverlays(stream, *this);
     MeasuringToolList().SaveToStream(stream);

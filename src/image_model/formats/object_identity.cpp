@@ -200,8 +200,11 @@ bool TIsobr::NameApartFrom(std::set<std::string> &taken)
     const std::string ofNumbers = ReadIdentity(made).UID;
     if (taken.insert(ofNumbers).second)
         return false;
-    if (!FDicomDataSet)
-        TakeDicomHeader(CreateDicomDatasetFromProtocol());
+    if (!FDicomDataSet) {
+        auto header = CreateDicomDatasetFromProtocol();
+        header->Attributes().Remove(0x0020, 0x000E); // as in records
+        TakeDicomHeader(std::move(header));
+    }
     const std::string uid = UIDOfText(ofNumbers + ' ' + FIsobrDBID.GetIDStr().toStdString());
     SetIdentity({uid, uid, {}});
     return true;

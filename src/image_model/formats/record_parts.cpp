@@ -120,6 +120,7 @@ std::unique_ptr<TDicomDataset> TIsobr::CopyHeader()
     const std::scoped_lock lock(FLock);
     auto header =
         FDicomDataSet ? ParseDicomDatasetText(GetDicomDatasetText()) : CreateDicomDatasetFromProtocol();
+    AddMissingUIDs(header->Attributes());
     NamePixels(header->Attributes());
     return header;
 }
@@ -128,14 +129,18 @@ std::unique_ptr<TDicomDataset> TIsobr::CopyHeader()
 // values have a sign or a slope, or keeps the notes of older devices.
 std::string TIsobr::RecordHeaderText()
 {
-    if (!ChangedObject().UID.empty())
-        return TextOf(*CopyHeader());
     const TDicomHeaderData &header = FDicomHeaderData;
     const bool hasNotes = !header.InstitutName.isEmpty() || !header.ImageComment.isEmpty()
                           || !header.PatientOrientation.isEmpty();
-    if (!FDicomDataSet && IsGrey16() && (!header.PixelRepresentation || header.RescaleSlope != 1 || hasNotes))
-        return TextOf(*CreateDicomDatasetFromProtocol());
-    return GetDicomDatasetText();
+    const bool needsHeader =
+        !FDicomDataSet && IsGrey16() && (!header.PixelRepresentation || header.RescaleSlope != 1 || hasNotes);
+    if (ChangedObject().UID.empty() && !needsHeader)
+        return GetDicomDatasetText();
+    const std::unique_ptr<TDicomDataset> copy = CopyHeader();
+    // Others of its kind have no header: a made UID would take it out of their series.
+    if (FDicomDataSet ? FDicomDataSet->SeriesUID().empty() : !needsHeader)
+        copy->Attributes().Remove(0x0020, 0x000E);
+    return TextOf(*copy);
 }
 
 std::string TIsobr::RecordObjectText()

@@ -298,6 +298,22 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     EXPECT_EQ(film->Lut(), find("21")->Lut());
     film->SetProtocol(find("21")->Protocol());
     Frame().AddNewImage(film, EncodeDate(2020, 1, 6));
+    // Photos have no header; the changed ones get one when they are stored.
+    const auto addPhoto = [&](QImage::Format format, int shade) {
+        QImage picture(16, 8, format);
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                picture.setPixelColor(x, y, QColor(shade, x * 97 % 256, y * 31));
+        const auto photo = std::make_shared<TIsobr>();
+        photo->AssignFromBitmap(picture);
+        photo->SetProtocol(find("21")->Protocol());
+        Frame().AddNewImage(photo, EncodeDate(2020, 1, 6));
+        return photo;
+    };
+    addPhoto(QImage::Format_Grayscale8, 20);
+    addPhoto(QImage::Format_Grayscale8, 90)->Rotate90(rtmLeft);
+    const IIsobr cut = addPhoto(QImage::Format_Grayscale8, 160);
+    cut->ConvertToFragment({2, 1, 12, 7});
     setCurve("32", lungs);
     setCurve("34", none); // not even the device's
     Save();
@@ -311,12 +327,18 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     find("31")->SetScaleY(0.12);
     find("23")->SetScaleX(0); // not to be measured in
     Save();
+    const std::string cutUID = cut->CopyHeader()->ImageUID();
     OpenHosts(raRedakt);
+    const std::vector<IIsobr> images = Frame().Images().Images();
+    const auto sameCut = std::ranges::find(
+        images, cutUID, [](const IIsobr &image) { return image->CopyHeader()->ImageUID(); });
+    ASSERT_NE(sameCut, images.end());
+    (*sameCut)->Rotate90(rtmRight);
     setCurve("21", ofHeader); // which has none
     find("32")->Rotate90(rtmRight);
     Save();
     const QStringList before = Study(), pictures = Pictures();
-    ASSERT_EQ(before.size(), 16);
+    ASSERT_EQ(before.size(), 19);
 
     QStringList studies;
     for (const IIsobr &image : Frame().Images().Images())
