@@ -103,9 +103,9 @@ void TIsobr::SaveImageToArhiveStream(TByteStream &stream, const TArchiveHead &he
     const int width = Width(), height = Height(), bitCount = BitCount();
     const bool isGrey16 = IsGrey16();
     TArchiveHeader header{.Word = CurrentWord, .ImageSize = static_cast<std::int32_t>(SizeIsobr())};
-    // A picture that leaves in place of its pixel data must come back as it is.
+    // A picture that leaves in place of its pixel data, or under a UID of its own, must come back as it is.
     const bool withLoss =
-        bitCount > 16 && (!FDicomDataSet || (head.Object && ArePixelsFitFor(*head.Object, tsExplicitLittle)));
+        bitCount > 16 && (object.empty() || (head.Object && ArePixelsFitFor(*head.Object, tsExplicitLittle)));
     header.PackKind = IsKinoAVI() ? apkAVI : FIsKino ? apkKino : withLoss ? apkJpeg : apkZlib;
     if (header.PackKind == apkKino)
         header.KinoPack = withLoss ? akpJpeg : akpZlib;

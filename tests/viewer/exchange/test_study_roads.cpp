@@ -311,8 +311,8 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
         return photo;
     };
     addPhoto(QImage::Format_Grayscale8, 20);
-    addPhoto(QImage::Format_Grayscale8, 90)->Rotate90(rtmLeft);
-    const IIsobr cut = addPhoto(QImage::Format_Grayscale8, 160);
+    addPhoto(QImage::Format_RGB888, 90)->Rotate90(rtmLeft);
+    const IIsobr cut = addPhoto(QImage::Format_RGB888, 160);
     cut->ConvertToFragment({2, 1, 12, 7});
     setCurve("32", lungs);
     setCurve("34", none); // not even the device's
