@@ -196,6 +196,31 @@ TEST_F(Clicks, OnALineOfTheMPRTakeTheTypedThicknessAndTheKeys)
     EXPECT_TRUE(Area().hasFocus());
 }
 
+TEST_F(Clicks, WhereTheLinesOfTheMPRCrossMeasure)
+{
+    Action(actMPR).trigger();
+    ASSERT_TRUE(WaitFor([this] { return Area().HasMPR(); }));
+    const auto planes = [this] {
+        std::vector<int> positions;
+        for (const TPanelImage *panel : Area().ImagePanels())
+            positions.push_back(panel->ScrollPos());
+        return positions;
+    };
+    const std::vector<int> before = planes();
+    TImageView &view = View(0);
+    const QPoint middle = view.rect().center();
+    Action(actIsmerLine).setChecked(true);
+    RealInput::Drag(view, middle, middle + QPoint(50, 30));
+    EXPECT_EQ(view.IsobrView()->MeasuringToolList().Count(), 1);
+    EXPECT_EQ(planes(), before);
+
+    Action(actIsmerOLD).setChecked(true);
+    RealInput::Click(*MeasurementsOf(*Window).findChild<QToolButton *>("sbtIsmerLine"));
+    RealInput::Drag(view, middle, middle + QPoint(-50, 30));
+    EXPECT_EQ(view.IsobrView()->IsmerLineList().Count(), 1);
+    EXPECT_EQ(planes(), before);
+}
+
 TEST_F(Clicks, ThatEndTheTextOfAnArrowDoNothingElse)
 {
     Action(actIsmerLabelNew).setChecked(true);

@@ -69,6 +69,7 @@ public:
         event = LeftHandler;
     }
     void GetMouseMoveEvent(QCursor &, TViewMouseEvent &) override {}
+    bool IsMeasuring() const override { return LeftMode == bmIsmer || MeasuringToolID != 0; }
     void GetMouseUpEvent(bool &, TViewMouseEvent &) override {}
     QMenu *GetSelectPopupMenu(TPanelImage *) override
     {

@@ -410,6 +410,12 @@ void TframeAnalisIsobr::GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &even
         cursor = ImageCursor(crPencil);
 }
 
+bool TframeAnalisIsobr::IsMeasuring() const
+{
+    const TfrmIsmerDLG *const dialog = IsmerForm();
+    return FMeasuringActions->GetMeasuringToolID() != 0 || (dialog && dialog->IsMeasuring());
+}
+
 int TframeAnalisIsobr::GetMeasuringToolID(TImageView *, const QMouseEvent &)
 {
     const int toolID = FMeasuringActions->GetMeasuringToolID();

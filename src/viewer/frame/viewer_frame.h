@@ -98,6 +98,7 @@ public:
     void GetMouseDownEvent(TPanelImage *panel, TMouseButtonEventMode &left, TMouseButtonEventMode &right,
                            TViewMouseEvent &event) override;
     void GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &event) override;
+    bool IsMeasuring() const override;
     QMenu *GetSelectPopupMenu(TPanelImage *panel) override;
     void GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent &event) override;
     void ScrollBarChanged(TPanelImage *, int, int, int) override {}

@@ -38,6 +38,7 @@ public:
 
     void ChangeActiveIsobr(const IIsobr &image); // also after the same one has changed
     void CancelIsmer();
+    bool IsMeasuring() const { return FModeIsmer != miNone; }
 
     // The answers to the views' questions; see IAnalisImageForm.
     void GetMouseDownEvent(TMouseButtonEventMode &left, TMouseButtonEventMode &right, TViewMouseEvent &event);

@@ -47,6 +47,7 @@ public:
                                    TMouseButtonEventMode &right, TViewMouseEvent &event) = 0;
     virtual void GetMouseMoveEvent(QCursor &cursor, TViewMouseEvent &event) = 0;
     virtual void GetMouseUpEvent(bool &rightButtonUsed, TViewMouseEvent &event) = 0;
+    virtual bool IsMeasuring() const { return false; } // the next press on a picture draws
     virtual QMenu *GetSelectPopupMenu(TPanelImage *panel) = 0;
     virtual void ScrollBarChanged(TPanelImage *panel, int maxActual, int pageSize, int position) = 0;
     virtual QString GetKlinikaName() = 0;

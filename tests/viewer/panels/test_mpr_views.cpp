@@ -60,12 +60,17 @@ protected:
         EXPECT_LT(ThxPoint3D::GetDistance(axial, Crossing(ptCoronary)), 0.01);
     }
 
-    void DragLine(TPanelTypeMPR type, double along, QPoint way)
+    QPoint PointOnLine(TPanelTypeMPR type, double along)
     {
         const ThxLine2D &line = Planes(type)[1].Line();
-        const QPoint from = ToCanvas(View(type), MakePointF(line.X1 + (line.X2 - line.X1) * along,
-                                                            line.Y1 + (line.Y2 - line.Y1) * along))
-                                .toPoint();
+        return ToCanvas(View(type), MakePointF(line.X1 + (line.X2 - line.X1) * along,
+                                               line.Y1 + (line.Y2 - line.Y1) * along))
+            .toPoint();
+    }
+
+    void DragLine(TPanelTypeMPR type, double along, QPoint way)
+    {
+        const QPoint from = PointOnLine(type, along);
         W.Window.Drag(View(type), from, {from + way / 2, from + way}, Qt::LeftButton);
     }
 
@@ -114,6 +119,36 @@ TEST_F(MPRViews, LinesMeetWhereThePlanesDo)
     W.Area.GetPanelMPR(ptCoronary)->ScrollImages(33);
     ExpectOneCrossing();
     EXPECT_GT(ThxPoint3D::GetDistance(before, Crossing(ptAxial)), 3);
+}
+
+TEST_F(MPRViews, LetTheUserDrawAcrossTheLines)
+{
+    ASSERT_TRUE(Show());
+    TImageView &view = View(ptAxial);
+    int moves = 0;
+    view.OnMouseMove = [&moves](TImageView &, QMouseEvent &) { ++moves; };
+    struct TCase {
+        const char *Name;
+        bool ToolChosen, HalfDrawn;
+        bool BodyMoves, HandleMoves; // with the mouse
+    };
+    for (const TCase &c : {TCase{"nothing to draw", false, false, true, true},
+                           {"a tool is chosen", true, false, false, true},
+                           {"a shape is clicked point by point", true, true, false, false}}) {
+        W.Window.LeftMode = c.ToolChosen ? bmIsmer : bmWindowWidthCenter;
+        view.OnPaintDrawing = c.HalfDrawn ? [](QPainter &) {} : std::function<void(QPainter &)>();
+        for (const auto &[along, lineMoves] : {std::pair(0.35, c.BodyMoves), {0.19, c.HandleMoves}}) {
+            SCOPED_TRACE(std::string(c.Name) + ", " + std::to_string(along));
+            const ThxPoint3D before = Crossing(ptAxial);
+            moves = 0;
+            DragLine(ptAxial, along, {24, 24});
+            EXPECT_EQ(ThxPoint3D::GetDistance(before, Crossing(ptAxial)) > 1, lineMoves);
+            W.Window.Move(view, {2, 2});
+            moves = 0;
+            W.Window.Move(view, PointOnLine(ptAxial, along));
+            EXPECT_EQ(moves, lineMoves ? 0 : 1) << "without a button";
+        }
+    }
 }
 
 TEST_F(MPRViews, GetSmallerByTheirEndsButNeverInsideOut)

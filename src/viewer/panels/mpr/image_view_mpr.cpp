@@ -27,11 +27,17 @@ void TImageViewMPR::PaintLines(QPainter &canvas) const
 
 std::vector<TImageViewMPR::TDraggedLine> TImageViewMPR::FindLines(QPointF pos) const
 {
-    if (!FPlanes || !FPlanes->LinesVisible || !IsobrData())
+    const bool isHalfDrawn = HasMeasuringTool() || OnPaintDrawing;
+    if (!FPlanes || !FPlanes->LinesVisible || !IsobrData() || isHalfDrawn)
         return {};
+    // They cross where the user looks, and measures: a chosen tool draws on their bodies, too.
+    const bool handlesOnly = ParentPanel()->AnalisImageForm().IsMeasuring();
+    const auto modeOf = [&](const ThxLineMPR &line) {
+        const TLineMPRMode mode = line.GetProcessingMode(pos, IsobrData()->ImageViewArea);
+        return handlesOnly && mode == lmMoveNormal ? lmNone : mode;
+    };
     auto &[lower, upper] = FPlanes->LinesIn(FPlane);
-    const TLineMPRMode lowerMode = lower.GetProcessingMode(pos, IsobrData()->ImageViewArea);
-    const TLineMPRMode upperMode = upper.GetProcessingMode(pos, IsobrData()->ImageViewArea);
+    const TLineMPRMode lowerMode = modeOf(lower), upperMode = modeOf(upper);
     if (lowerMode == lmMoveNormal && upperMode == lmMoveNormal)
         return {{&upper, upperMode}, {&lower, lowerMode}};
     if (upperMode != lmNone)
@@ -44,7 +50,7 @@ std::vector<TImageViewMPR::TDraggedLine> TImageViewMPR::FindLines(QPointF pos) c
 void TImageViewMPR::mousePressEvent(QMouseEvent *event)
 {
     setFocus(Qt::MouseFocusReason); // first: a thickness that was being typed moves the lines
-    if (event->buttons() == Qt::LeftButton && !HasMeasuringTool())
+    if (event->buttons() == Qt::LeftButton)
         FDragged = FindLines(event->position());
     if (FDragged.empty()) {
         TImageView::mousePressEvent(event);
@@ -62,8 +68,7 @@ void TImageViewMPR::mouseMoveEvent(QMouseEvent *event)
         DragLines(event->position());
         return;
     }
-    const auto lines =
-        event->buttons() || HasMeasuringTool() ? std::vector<TDraggedLine>() : FindLines(event->position());
+    const auto lines = event->buttons() ? std::vector<TDraggedLine>() : FindLines(event->position());
     if (lines.empty()) {
         TImageView::mouseMoveEvent(event);
         return;

@@ -4,7 +4,7 @@
 #include "viewer/panels/mpr/mpr_planes.h"
 
 // Shows one plane of an MPR layout with the lines of the two others, which take the mouse
-// before anything else on the picture.
+// before anything else on the picture but what the user draws.
 class TImageViewMPR : public TImageView {
 public:
     explicit TImageViewMPR(TPanelImage *parentPanel);
