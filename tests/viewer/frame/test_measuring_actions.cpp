@@ -230,6 +230,20 @@ TEST_F(MeasuringActions, AreasOnSeveralSlicesMakeOneVolume)
     EXPECT_EQ(Item(volumes, "Объём 4"), nullptr);
 }
 
+TEST_F(MeasuringActions, AChosenVolumeIsMeasured)
+{
+    const QMenu &volumes = *Action(actIsmerVolume).menu();
+    Choose(actIsmerOblastj, "круг");
+    for (const char *const volume : {"Новый объём", "Объём 1"}) {
+        Action(actIsmerVolume).setChecked(false);
+        Item(volumes, volume)->trigger();
+        Drag({300, 300}, {340, 300});
+        ASSERT_TRUE(Area().frmCalcVolume()) << volume;
+        EXPECT_EQ(Area().frmCalcVolume()->VolumeID(), 1) << volume;
+        Panel().ScrollImages(2);
+    }
+}
+
 TEST_F(MeasuringActions, DeletesWhatItIsAskedTo)
 {
     Action(actIsmerLine).trigger();

@@ -85,6 +85,8 @@ TMeasuringActions::TMeasuringActions(const TViewerActions &actions, TfrmPanelIma
     };
     ppmSelectVolume->OnChanged = [this] { FPanels.RePaintPanelImageAll(); };
     FActions[actIsmerVolume].setMenu(ppmSelectVolume);
+    ConnectHandler(ppmSelectVolume, &QMenu::triggered, this,
+                   [this] { FActions[actIsmerVolume].setChecked(true); });
     FActions[actCalibration].setMenu(&ppmEtalonList);
     ConnectHandler(&ppmEtalonList, &QMenu::aboutToShow, this, &TMeasuringActions::ShowEtalons);
     ConnectHandler(&FActions[actMeasuringAdditional], &QAction::triggered, this,
