@@ -147,6 +147,24 @@ TEST_F(Areas, FiguresAreThoseOfTheFilmsFrameOnTheScreenAtEveryZoom)
     }
 }
 
+TEST_F(Areas, AnOutlineHasNoLabelWhileItIsDrawn)
+{
+    FillImage();
+    constexpr int stepsOfARound = 360;
+    constexpr TPointF middle{200, 150};
+    int step = 0;
+    Press({middle.X + 60, middle.Y}, Qt::LeftButton, ThxAreaFreeForm::ID);
+    const auto drawRounds = [&](int count) {
+        for (const int last = step + count * stepsOfARound; step < last; ++step)
+            Move(PolarPoint(middle, 60, 2 * std::numbers::pi * step / stepsOfARound));
+        return Paint();
+    };
+    const QImage few = drawRounds(2);
+    EXPECT_EQ(drawRounds(2), few);
+    Release({middle.X + 60, middle.Y});
+    EXPECT_NE(Paint(), few);
+}
+
 TEST_F(Areas, ARectangleIsDraggedByAnyCorner)
 {
     auto &area = DrawByDrags<TCustomArea>(ThxAreaRectAngle::ID, {{50, 50}, {100, 100}});

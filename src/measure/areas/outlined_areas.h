@@ -3,6 +3,7 @@
 #include "measure/areas/custom_area.h"
 
 #include <array>
+#include <limits>
 
 // P0 and P1 are opposite corners.
 class ThxAreaRectAngle : public TCustomArea {
@@ -76,6 +77,7 @@ public:
                  TMouseUpResult &result) override;
 
 protected:
+    int LabelStage(int) const override { return std::numeric_limits<int>::max(); } // not while it is drawn
     std::vector<TPointF> MarkedPoints(int pointCount) const override;
     bool PointDragAllowed(int) const override { return false; }
 };
