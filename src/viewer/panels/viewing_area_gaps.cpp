@@ -91,14 +91,16 @@ bool TfrmPanelImageAll::GapMouseEvent(QMouseEvent &event)
 TfrmPanelImageAll::TGap TfrmPanelImageAll::FindGap(QPoint pos) const
 {
     TGap gap;
+    if (FPanelMPRAlone)
+        return gap;
     ForEachCell([&](const TPanelImage &panel, std::size_t row, std::size_t col) {
         const int right = panel.x() + panel.width(), bottom = panel.y() + panel.height();
-        if (static_cast<int>(col) + 1 < ColCount() && IsNear(pos.x(), right)
+        if (static_cast<int>(col) + panel.ColsRange < ColCount() && IsNear(pos.x(), right)
             && IsBeside(pos.y(), panel.y(), panel.height())) {
             gap.Col = static_cast<int>(col);
             gap.ColPanel = &panel;
         }
-        if (static_cast<int>(row) + 1 < RowCount() && IsNear(pos.y(), bottom)
+        if (static_cast<int>(row) + panel.RowsRange < RowCount() && IsNear(pos.y(), bottom)
             && IsBeside(pos.x(), panel.x(), panel.width())) {
             gap.Row = static_cast<int>(row);
             gap.RowPanel = &panel;

@@ -247,6 +247,41 @@ TEST_F(MPRViews, KeepTheArrangementOfTheUser)
     }
 }
 
+TEST_F(MPRViews, TakeTheMouseForTheGapsBetweenThemAlone)
+{
+    ASSERT_TRUE(Show());
+    W.Window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&W.Window));
+    const auto isGap = [&](QPoint pos) {
+        W.Window.Move(W.Area, pos);
+        return QApplication::overrideCursor() != nullptr;
+    };
+    for (int mode = 0; mode < TPanelsMPRConfig::PresetCount; ++mode) {
+        W.Area.SetSmotrModeMPR(static_cast<std::uint8_t>(mode));
+        for (const TPanelImage *panel : W.Area.ImagePanels()) {
+            SCOPED_TRACE(std::to_string(mode) + ", " + std::to_string(panel->x()) + ", "
+                         + std::to_string(panel->y()));
+            const QRect place = panel->geometry();
+            const QPoint right(place.right(), place.top() + place.height() / 4),
+                below(place.left() + place.width() / 4, place.bottom());
+            const bool hasRight = place.right() + 10 < W.Area.width(),
+                       hasBelow = place.bottom() + 10 < W.Area.height();
+            ASSERT_EQ(isGap(right), hasRight);
+            if (hasRight)
+                W.Window.Drag(W.Area, right, {right - QPoint(30, 0)}, Qt::LeftButton);
+            ASSERT_EQ(isGap(below), hasBelow);
+            if (hasBelow)
+                W.Window.Drag(W.Area, below, {below - QPoint(0, 30)}, Qt::LeftButton);
+            EXPECT_NEAR(panel->width(), place.width() - (hasRight ? 30 : 0), 1);
+            EXPECT_NEAR(panel->height(), place.height() - (hasBelow ? 30 : 0), 1);
+        }
+        W.Area.MouseDblClick(View(ptCoronary));      // fills the area
+        for (int i = 0; i < W.Area.height(); i += 4) // from corner to corner
+            ASSERT_FALSE(isGap({i * W.Area.width() / W.Area.height(), i})) << mode << ", " << i;
+        W.Area.MouseDblClick(View(ptCoronary));
+    }
+}
+
 TEST_F(MPRViews, FollowThicknessAndMode)
 {
     ASSERT_TRUE(Show());
