@@ -1,4 +1,5 @@
 #include "archive/databases/image_volume_writer.h"
+#include "measure/regions/ismer_lists.h"
 #include "support/busy_image.h"
 #include "support/dialog_answers.h"
 #include "support/input.h"
@@ -74,6 +75,69 @@ TEST_F(SavingWindow, TakesPicturesWhileTheStudyIsInUse)
     EXPECT_GT(Frame().Images().Count(), 3);
     TldbProtocolImages::BusyTimeout = timeout;
     elsewhere->LocalDB().UnLockDatabase();
+}
+
+TEST_F(SavingWindow, LeavesCopiesOfPhasesToTheirSources)
+{
+    Frame().Images().Items(0)->Rotate90(rtmRight);
+    Action(actSeriiPhase).trigger(); // all lie in one place
+    ASSERT_EQ(Frame().Images().Count(), 4);
+    Action(actSave).trigger();
+    ASSERT_TRUE(SavingEnds());
+    EXPECT_EQ(SavedImages(), 2);
+
+    const auto isAsked = [this] {
+        bool result = false;
+        QTimer user;
+        QObject::connect(&user, &QTimer::timeout, [&result] {
+            if (QWidget *const dialog = QApplication::activeModalWidget()) {
+                result = true;
+                Click(*dialog, "Cancel");
+            }
+        });
+        user.start(1);
+        EXPECT_NE(Frame().QueryClose(false), result);
+        return result;
+    };
+    EXPECT_FALSE(isAsked());
+    const std::vector<IIsobr> images = Frame().Images().Images();
+    const auto copy = std::ranges::find(images, 1, [](const IIsobr &i) { return i->DataID().NumberPhase; });
+    ASSERT_NE(copy, images.end());
+    const std::pair<const char *, std::function<void(TIsobr &)>> changes[] = {
+        {"measured",
+         [](TIsobr &image) {
+             image.AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{1, 2}, TPoint{30, 4}, 1));
+         }},
+        {"calibrated", [](TIsobr &image) { image.SetScaleX(0.25); }},
+        {"turned", [](TIsobr &image) { image.Rotate90(rtmRight); }},
+        {"with another window", [](TIsobr &image) { image.SetWindowWidth(77); }}};
+    for (const auto &[name, change] : changes) {
+        change(**copy);
+        EXPECT_TRUE(isAsked()) << name;
+        (*copy)->SetModified(false);
+    }
+    EXPECT_FALSE(isAsked());
+    Frame().Images().RenumberIsobr(*copy, 8, 1);
+    EXPECT_TRUE(isAsked()) << "in another series";
+}
+
+TEST_F(SavingWindow, KeepsTheCopyOfAPhaseWhoseSourceIsDeletedOrThatIsChosen)
+{
+    Action(actSeriiPhase).trigger();
+    Action(actSave).trigger();
+    ASSERT_TRUE(SavingEnds());
+    ASSERT_EQ(SavedImages(), 2);
+    WhenAsked([](QWidget &dialog) { Click(dialog, "Yes"); });
+    Action(actDelete).trigger();
+    ASSERT_EQ(SavedImages(), 1);
+    Action(actSave).trigger();
+    ASSERT_TRUE(SavingEnds());
+    EXPECT_EQ(SavedImages(), 2) << "the copy of the deleted one";
+
+    Frame().ImagesPanel().SelectAllImages(true);
+    Action(actSave).trigger();
+    ASSERT_TRUE(SavingEnds());
+    EXPECT_EQ(SavedImages(), 3) << "that of the other";
 }
 
 TEST_F(SavingWindow, StopsDeletingWhereTheUserSays)

@@ -12,6 +12,8 @@
 #include <QScopeGuard>
 
 #include <algorithm>
+#include <set>
+#include <tuple>
 
 namespace {
 
@@ -24,6 +26,26 @@ constexpr TViewerAction DisturbingActions[] = {
 bool IsUnsaved(const IIsobr &image)
 {
     return !image->IsSavedBD() || image->Modified();
+}
+
+// Without the copies that a split into phases has made, as long as they show what their sources keep.
+std::vector<IIsobr> UnsavedImages(const TIsobrList &list)
+{
+    const auto sourceOf = [](const IIsobr &image) {
+        const TIsobrDataID id = image->DataID();
+        return std::tuple(image->Protocol(), image->OriginalUID(), id.NumberSerii, id.NumberIsobr);
+    };
+    std::vector<IIsobr> images = list.Images();
+    std::set<decltype(sourceOf(nullptr))> sources;
+    for (const IIsobr &image : images)
+        if (image->DataID().NumberPhase == 0)
+            sources.insert(sourceOf(image));
+    std::erase_if(images, [&](const IIsobr &image) {
+        const bool isMereCopy =
+            image->DataID().NumberPhase > 0 && !image->Modified() && sources.contains(sourceOf(image));
+        return !IsUnsaved(image) || isMereCopy;
+    });
+    return images;
 }
 
 QString SaveQuestion(const TIsobr &image)
@@ -87,7 +109,7 @@ void TSavingActions::Save()
     const TImageView *const view = FFrame.ImagesPanel().ActiveImage();
     if (!view)
         return;
-    std::vector<IIsobr> images = view->Selected() ? ActiveImages() : FFrame.Images().Images();
+    std::vector<IIsobr> images = view->Selected() ? ActiveImages() : UnsavedImages(FFrame.Images());
     std::erase_if(images, [](const IIsobr &image) { return !IsUnsaved(image); });
     SaveImagesToDB(std::move(images));
 }
@@ -160,10 +182,9 @@ bool TSavingActions::QueryClose(bool closesWindow)
     std::vector<IIsobr> images, asked = std::exchange(FAsked, {});
     bool mayClose = true;
     while (mayClose) { // more can arrive while a question stands, or behind a save
-        std::vector<IIsobr> unsaved = FFrame.Images().Images();
-        std::erase_if(unsaved, [&](const IIsobr &image) {
-            return !IsUnsaved(image) || std::ranges::find(asked, image) != asked.end();
-        });
+        std::vector<IIsobr> unsaved = UnsavedImages(FFrame.Images());
+        std::erase_if(unsaved,
+                      [&](const IIsobr &image) { return std::ranges::find(asked, image) != asked.end(); });
         if (unsaved.empty())
             break;
         if (closesWindow)
