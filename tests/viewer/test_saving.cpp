@@ -140,6 +140,16 @@ TEST_F(SavingWindow, KeepsTheCopyOfAPhaseWhoseSourceIsDeletedOrThatIsChosen)
     EXPECT_EQ(SavedImages(), 3) << "that of the other";
 }
 
+TEST_F(SavingWindow, DeletesNothingAtAHastyEnter)
+{
+    Action(actSave).trigger();
+    ASSERT_TRUE(SavingEnds());
+    WhenAsked([](QWidget &dialog) { PressKey(dialog, Qt::Key_Return); });
+    Action(actDelete).trigger();
+    EXPECT_EQ(Frame().Images().Count(), 2);
+    EXPECT_EQ(SavedImages(), 2);
+}
+
 TEST_F(SavingWindow, StopsDeletingWhereTheUserSays)
 {
     for (int number = 3; number <= 20; ++number)

@@ -232,7 +232,8 @@ void TSavingActions::Delete()
     QString question = DeleteQuestion(*images.front(), FFrame.ImagesPanel().ActiveImage()->Selected());
     if (PatientsOf(FFrame.Images().Images()).size() > 1)
         question += "\r\nПациент: " + PatientsOf(images).join(", ");
-    if (ShowMessageDlg(question, mtConfirmation, {mbYes, mbCancel}) != mrYes)
+    if (ShowMessageDlg(question, mtConfirmation, TMsgDlgButtons{mbYes, mbCancel}.WithDefault(mbCancel))
+        != mrYes)
         return;
     FFrame.CloseKino(); // it may play one of them
     std::vector<IIsobr> deleted;
