@@ -297,7 +297,8 @@ TEST_F(ImageModule, EndsWithItsHostWhenNobodyRefuses)
             Click(dialog, "Cancel");
         });
         EXPECT_FALSE(quits()) << "an image is not saved";
-        EXPECT_EQ(question, "Изображение № 1/1 не сохранено в базе данных. Сохранить?");
+        EXPECT_EQ(question, "Изображение № 1/1 не сохранено в базе данных. Сохранить?\n"
+                            "\"Отказ\": не сохранять ни это изображение, ни следующие.");
         ASSERT_TRUE(viewer && viewer->isVisible());
 
         Host->Heard.clear();

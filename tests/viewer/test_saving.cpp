@@ -32,6 +32,12 @@ protected:
         Frame().ImportIsobr(image);
     }
     const TImagesProtocolIDList Protocols = {{-1, 5, 7, ptDiagnost}};
+    static QString SaveQuestion(int number)
+    {
+        return QString("Изображение № 1/%1 не сохранено в базе данных. Сохранить?\n"
+                       "\"Отказ\": не сохранять ни это изображение, ни следующие.")
+            .arg(number);
+    }
     int SavedImages() { return Volume.RunSQL("select count(*) from IMAGES;").toInt(); }
 };
 
@@ -210,7 +216,7 @@ TEST_F(SavingWindow, ClosesWhenAllIsSaved)
         Click(dialog, "Cancel");
     });
     Window->close();
-    EXPECT_EQ(question, "Изображение № 1/1 не сохранено в базе данных. Сохранить?");
+    EXPECT_EQ(question, SaveQuestion(1));
     EXPECT_TRUE(Window->isVisible());
 
     WhenAsked([](QWidget &first) {
@@ -245,8 +251,7 @@ TEST_F(SavingWindow, AsksAboutWhatArrivesWhileItAsks)
         questions.clear();
         Window->close();
         ASSERT_TRUE(Window->isVisible()) << first;
-        EXPECT_EQ(questions.last(),
-                  QString("Изображение № 1/%1 не сохранено в базе данных. Сохранить?").arg(number));
+        EXPECT_EQ(questions.last(), SaveQuestion(number));
     }
     ASSERT_TRUE(SavingEnds());
     EXPECT_EQ(SavedImages(), 4) << "all that there were at that question";
@@ -271,7 +276,7 @@ TEST_F(SavingWindow, ComesBackToAskAboutWhatArrivesBehindItsLastSave)
     });
     user.start(1);
     ASSERT_TRUE(QTest::qWaitFor([&] { return !Window; }, 60000));
-    EXPECT_EQ(questions, QStringList{"Изображение № 1/3 не сохранено в базе данных. Сохранить?"});
+    EXPECT_EQ(questions, QStringList{SaveQuestion(3)});
     EXPECT_EQ(Volume.RunSQL("select IMAGE_NUMBER from IMAGES order by 1;"), "2 3");
 }
 

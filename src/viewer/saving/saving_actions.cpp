@@ -52,8 +52,11 @@ QString SaveQuestion(const TIsobr &image)
 {
     const QString subject = ImageName(image);
     const QString ending = image.IsKino() ? "а" : "о";
-    return image.IsSavedBD() ? subject + " изменен" + ending + ". Сохранить в базе данных?"
-                             : subject + " не сохранен" + ending + " в базе данных. Сохранить?";
+    const QString question = image.IsSavedBD()
+                                 ? subject + " изменен" + ending + ". Сохранить в базе данных?"
+                                 : subject + " не сохранен" + ending + " в базе данных. Сохранить?";
+    return question + "\r\n\"Отказ\": не сохранять ни "
+           + (image.IsKino() ? "эту серию, ни следующие изображения." : "это изображение, ни следующие.");
 }
 
 QString DeleteQuestion(const TIsobr &image, bool selected)
