@@ -113,6 +113,12 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
                                       FProtocolIsslDataList, FProtocolType);
     FProtocolAction =
         new TProtocolAction(FActions, *FPanelIsobr, dataModule, FProtocolIsslDataList, FProtocolType);
+    FMPRActions->IsLoaded = FPrintActions->IsLoaded = [this] {
+        if (!IsLoading())
+            return true;
+        ShowMessageDlg("Загрузка изображений не завершена. Подождите.", mtInformation, {mbOK});
+        return false;
+    };
     ppmSelect = new TSeriesMenu(*FPanelIsobr, &FActions[actSelectSerii]);
     CreateSeriesStrip();
     FReportAction =

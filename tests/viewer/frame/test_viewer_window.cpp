@@ -13,6 +13,10 @@
 #include <QProgressBar>
 #include <QToolButton>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 TEST_F(ViewerWindow, OpensTheStudiesOfThePackage)
 {
     Open(5);
@@ -140,6 +144,38 @@ TEST_F(ViewerWindow, ClosesWhileItLoads)
     Window->close();
     EXPECT_FALSE(Frame().IsLoading());
     EXPECT_TRUE(QTest::qWaitFor([&] { return !Window; }));
+}
+
+// They would lack what is still to come.
+TEST_F(ViewerWindow, NeitherReconstructsNorPrintsWhileItLoads)
+{
+    WriteSampleStudy(Package.path(), {6, 64});
+    const QByteArray last =
+        QFile::encodeName(LocalPath(ReadPackageImages(Package.filePath("Images.cds"))[6].FileName));
+    QFile::remove(QFile::decodeName(last));
+    ASSERT_EQ(mkfifo(last.constData(), 0600), 0); // the loader waits for who writes into it
+    Window = new TfrmAnalisIsobr(DataModule, raSmotr);
+    Window->show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Panel().IsobrListPanel().Count() == 6; }, 30000));
+    Panel().ScrollImages(3);
+    const TViewerActions &actions = Frame().Actions();
+    for (const TViewerAction action : {actMPR, actPrint}) {
+        QString message;
+        WhenAsked([&](QWidget &dialog) {
+            if (const auto *const text = dialog.findChild<QLabel *>("Message"))
+                message = text->text();
+            dialog.close();
+        });
+        actions[action].trigger();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !QApplication::activeModalWidget(); }));
+        EXPECT_EQ(message, "Загрузка изображений не завершена. Подождите.");
+        EXPECT_FALSE(actions[actMPR].isChecked() || actions[actMPRSave].isVisible());
+    }
+    WhenAsked([](QWidget &error) { Click(error, "Ignore"); });
+    close(open(last.constData(), O_WRONLY));
+    WaitForImages();
+    actions[actMPR].trigger();
+    EXPECT_TRUE(actions[actMPR].isChecked() && Frame().ImagesPanel().HasMPR());
 }
 
 TEST_F(ViewerWindow, StaysAsNarrowAsItIsWhileItLoads)

@@ -89,7 +89,7 @@ void TMPRActions::Switch(bool on)
 bool TMPRActions::Enter()
 {
     const IIsobr image = FPanels.ActiveImage() ? FPanels.ActiveImage()->IsobrView() : nullptr;
-    if (!image || image->Empty() || image->IsKino() || !image->IsGrey16())
+    if (!image || image->Empty() || image->IsKino() || !image->IsGrey16() || !IsLoaded())
         return false;
     const auto mode = static_cast<TMPRMode>(FModes->checkedAction()->data().toInt());
     SwitchViewMode(false);

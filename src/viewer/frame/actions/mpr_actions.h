@@ -19,6 +19,8 @@ public:
     // Called before the mode begins with false, and after it has ended, or could not begin,
     // with true.
     std::function<void(bool leaving)> OnSwitchViewMode;
+    // Told to the user when not: the volume would lack the slices that are still to come.
+    std::function<bool()> IsLoaded = [] { return true; };
     void Leave(); // for what needs the usual panels
 
     QMenu &SelectMenu() { return ppmSelectMPR; } // of the images, while the mode is on

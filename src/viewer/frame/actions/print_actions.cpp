@@ -59,6 +59,8 @@ TPrintedProtocol TPrintActions::PrintedProtocol() const
 
 void TPrintActions::Print()
 {
+    if (!IsLoaded())
+        return;
     DeleteWindow(FPrintForm);
     FPrintForm =
         OpenPrintForm(FPanels, FDataModule, *FPanels.GetIsobrList(), PrintedProtocol(), FSettingsFile);

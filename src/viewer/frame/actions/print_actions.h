@@ -21,6 +21,8 @@ public:
     ~TPrintActions() override;
 
     void ActiveImageChanged(const IIsobr &image); // null: none
+    // Told to the user when not: the print window would lack the images that are still to come.
+    std::function<bool()> IsLoaded = [] { return true; };
 
 private:
     void Print();
