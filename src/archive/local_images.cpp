@@ -398,6 +398,8 @@ void TldbProtocolImages::ClearDatabase()
     LockDatabase();
     const std::scoped_lock lock(FCriticalSection);
     const auto end = qScopeGuard([this] { FLockFile.Unlock(); });
+    // While somebody holds an image the folder stays, and would be taken for an empty study.
+    WriteProtocolRecord(0, NowDateTime());
     for (const QString &file : ListFiles(FPathDBFiles, "*.hxi?"))
         QFile::remove(file);
     EmptyDatabase();

@@ -74,3 +74,23 @@ TEST_F(HostImages, ProtocolIsThatOfTheImageInFront)
     protocol.trigger();
     EXPECT_EQ(Host->Told, told) << "the host knows somebody else by these numbers";
 }
+
+// As a sheet of the film printer does.
+TEST_F(HostImages, AFullLoadBringsAStudyOfWhichAnotherWindowHoldsAnImage)
+{
+    TfrmAnalisIsobr window(*DataModule, raSmotr, {{-1, 5, 7, ptDiagnost}});
+    window.setAttribute(Qt::WA_DeleteOnClose, false);
+    window.show();
+    const auto wait = [&window] {
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !window.Frame().IsLoading(); }, 30000));
+        QCoreApplication::processEvents();
+    };
+    wait();
+    const IIsobr held = window.Frame().Images().Items(0);
+    window.Frame().ReloadImages(true);
+    wait();
+    EXPECT_EQ(window.Frame().Images().Count(), 2);
+    EXPECT_EQ(NoticeOf(window.Frame()), "");
+    const TImgRef pixels(*held);
+    EXPECT_TRUE(held->BitsPtr());
+}
