@@ -43,6 +43,12 @@ void ImportStream(TframeAnalisIsobr &frame, const QString &fileName, void (TIsob
     });
 }
 
+// Of the folder of retrieved studies, and nothing beside it.
+bool IsStudyFolder(const QString &uid)
+{
+    return !uid.isEmpty() && uid != ".." && !uid.contains('/') && !uid.contains('\\');
+}
+
 bool CanEdit(const TframeAnalisIsobr &frame)
 {
     if (CanSave(frame))
@@ -117,9 +123,16 @@ void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QString &path, c
     frame.SaveDicomSource(path, studyUIDs);
     QStringList files;
     for (const QString &uid : studyUIDs)
-        if (!uid.isEmpty() && uid != ".." && !uid.contains('/') && !uid.contains('\\'))
+        if (IsStudyFolder(uid))
             files += ListFiles(path + '/' + uid, "*.dcm");
     ImportImagesFromDicomFiles(frame, files);
+}
+
+bool HaveDicomFiles(const QString &path, const QStringList &studyUIDs)
+{
+    return std::ranges::none_of(studyUIDs, [&path](const QString &uid) {
+        return IsStudyFolder(uid) && ListFiles(path + '/' + uid, "*.dcm").isEmpty();
+    });
 }
 
 void ImportDicomImagesFromDirectory(TframeAnalisIsobr &frame, const QString &path)

@@ -11,6 +11,7 @@ class TframeAnalisIsobr;
 void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QStringList &files);
 // Retrieved studies: each lies in a subfolder that has the UID's name.
 void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QString &path, const QStringList &studyUIDs);
+bool HaveDicomFiles(const QString &path, const QStringList &studyUIDs);             // each of these studies
 void ImportDicomImagesFromDirectory(TframeAnalisIsobr &frame, const QString &path); // its ".dcm" files
 
 // What waits in the scanner's folder leaves it: a file is deleted when a window that edits has its

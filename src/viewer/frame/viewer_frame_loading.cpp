@@ -82,6 +82,11 @@ void TframeAnalisIsobr::LoadImagesFromAtlas(TImagesProtocolIDList protocols)
 
 void TframeAnalisIsobr::ReloadImages(bool full)
 {
+    if (FReshim == raDicomQRViewer && !HaveDicomFiles(FSaveDicomImgPath, FSaveStudyUIDList)) {
+        ShowMessageDlg("Полученные файлы исследования уже удалены. Изображения остаются в окне прежними.",
+                       mtInformation, {mbOK});
+        return;
+    }
     if (!CloseImages(full))
         return;
     if (FReshim == raDicomQRViewer)

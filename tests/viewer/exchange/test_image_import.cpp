@@ -302,6 +302,21 @@ TEST_F(ExchangeWindow, RetrievedStudiesCanBeLoadedAnew)
     MakeFile("1.2.3.2/b2.dcm", 2, 2);
     Frame().ReloadImages(false);
     EXPECT_EQ(Frame().Images().Count(), 3);
+
+    QFile::rename(Files.filePath("1.2.3.1"), Files.filePath("gone")); // as by a later query
+    for (const bool full : {false, true}) {
+        QString message;
+        WhenAsked([&](QWidget &dialog) {
+            message = dialog.findChild<QLabel *>("Message")->text();
+            Click(dialog, "OK");
+        });
+        Frame().ReloadImages(full);
+        EXPECT_EQ(Frame().Images().Count(), 3);
+        EXPECT_TRUE(message.contains("удалены")) << message.toStdString();
+    }
+    QFile::rename(Files.filePath("gone"), Files.filePath("1.2.3.1"));
+    Frame().ReloadImages(true);
+    EXPECT_EQ(Frame().Images().Count(), 3);
     ImportDicomImagesFromDirectory(Frame(), Files.filePath("1.2.3.3/"));
     EXPECT_EQ(Frame().Images().Count(), 4);
     ExpectEachUnderItsPatient();
