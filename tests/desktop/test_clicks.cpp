@@ -3,6 +3,7 @@
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/regions/ismer_list.h"
 #include "measure/regions/oblastj.h"
+#include "support/dialog_answers.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/fluoro/fluorograph_frame.h"
 #include "viewer/frame/buttons/slice_thickness_box.h"
@@ -181,6 +182,23 @@ TEST_F(Clicks, OnAPictureBringTheKeysBackFromAnEdit)
     RealInput::Click(View(1));
     RealInput::Key("Down");
     EXPECT_EQ(Panel(1).ScrollPos(), 1);
+}
+
+TEST_F(Clicks, OnAPictureLeaveItTheKeysBehindARefusedCloseAndARefresh)
+{
+    RealInput::Click(View(0));
+    WhenAsked([](QWidget &dialog) { ::Click(dialog, "Cancel"); });
+    EXPECT_FALSE(Window->close());
+    RealInput::Key("Down");
+    EXPECT_EQ(Panel(0).ScrollPos(), 1);
+
+    Save();
+    Action(actRefresh).trigger();
+    ASSERT_TRUE(WaitFor([this] { return !Frame().IsLoading(); }));
+    ASSERT_EQ(Frame().Images().Count(), 15);
+    const int before = Area().ActivePanel()->ScrollPos();
+    RealInput::Key("Down");
+    EXPECT_EQ(Area().ActivePanel()->ScrollPos(), before + 1);
 }
 
 TEST_F(Clicks, OnALineOfTheMPRTakeTheTypedThicknessAndTheKeys)

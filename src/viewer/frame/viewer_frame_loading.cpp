@@ -115,8 +115,12 @@ void TframeAnalisIsobr::StopLoadImages()
 bool TframeAnalisIsobr::QueryClose(bool closesWindow)
 {
     const TWindowCommand command(this); // a host can ask while the user is being asked
-    if (QWidget *const edited = QApplication::focusWidget(); edited && BelongsTo(edited, *this))
+    if (QWidget *const edited = QApplication::focusWidget(); edited && BelongsTo(edited, *this)) {
+        const bool isHere = edited->window() == window();
         edited->clearFocus(); // a text that is being typed counts
+        if (isHere)           // the window may stay, and its keys with it
+            FPanelIsobr->setFocus();
+    }
     if (IsLoading()
         && ShowMessageDlg("Загрузка изображений не завершена. Прервать загрузку?", mtConfirmation,
                           {mbYes, mbCancel})
