@@ -76,7 +76,7 @@ IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
     if (FUnknownFormat || image->DicomImageDataType() == ditOther)
         return nullptr;
     if (FAskedStudies) {
-        const IProtocolItem study = FAskedStudies->StudyOf(*image);
+        const IProtocolItem study = FAskedStudies->StudyOf(*image, FFile);
         if (!study)
             return nullptr;
         image->SetProtocol(study);
@@ -92,6 +92,8 @@ IIsobr TImageImport::Import(const std::function<void(TIsobr &)> &read)
         if (accepted)
             FImported.push_back(image);
     });
+    if (accepted)
+        FImportedFiles += FFile;
     return accepted ? image : nullptr;
 }
 
@@ -116,6 +118,7 @@ IIsobr TImageImport::ImportImageFile(const QString &fileName)
 IIsobr TImageImport::ImportImageFile(const std::filesystem::path &file)
 {
     const QString shownName = NameForPeople(file);
+    FFile = QFile::decodeName(QByteArray::fromStdString(file.string()));
     FStopped = !FProgress.Step(shownName);
     if (FStopped)
         return nullptr;
@@ -157,9 +160,10 @@ bool TImageImport::ImportDICOMDIR(const QString &fileName, bool isLastFile)
         const QString path = StaysInFolder(fileID) ? LocalPath(fileID, folder) : QString();
         if (!QFileInfo(path).isFile()) {
             if (!fileID.isEmpty())
-                FMissing += fileID;
+                FMissing.push_back({{}, "Не найден файл: " + fileID, {path}});
             continue;
         }
+        FFile = path;
         try {
             Import([&path](TIsobr &image) { image.LoadFromFileDicom(path); });
         } catch (const ECancelled &) {
@@ -175,16 +179,15 @@ bool TImageImport::ImportDICOMDIR(const QString &fileName, bool isLastFile)
 
 void TImageImport::ShowLeftOut()
 {
-    TLeftOutLines lines;
-    for (const QString &file : FMissing)
-        lines.push_back(TLeftOutLine{{}, "Не найден файл: " + file});
+    TLeftOutLines lines = FMissing;
     if (FAskedStudies)
-        for (const auto &[patient, study, imageCount] : FAskedStudies->Answers())
+        for (const auto &[patient, study, files] : FAskedStudies->Answers())
             if (!study)
-                lines.push_back(
-                    {patient.Name, QString(patient.Name.isEmpty() ? "Без имени пациента" : "")
-                                       + QString(": не импортировано изображений: %1").arg(imageCount)});
-    FFrame.ShowLeftOut("Импортированы не все изображения.", lines);
+                lines.push_back({patient.Name,
+                                 QString(patient.Name.isEmpty() ? "Без имени пациента" : "")
+                                     + QString(": не импортировано изображений: %1").arg(files.size()),
+                                 files});
+    FFrame.ShowNotImported(lines, FImportedFiles);
 }
 
 void TImageImport::DropStudyMadeFor(const IProtocolItem &study)

@@ -2,6 +2,7 @@
 
 #include "foundation/work_progress.h"
 #include "viewer/exchange/study_of_import.h"
+#include "viewer/frame/load_report.h"
 
 #include <filesystem>
 
@@ -41,7 +42,9 @@ private:
     const int FLastStudyBefore; // its serial number
     std::vector<IIsobr> FImported;
     bool FUnknownFormat = false; // of the last file
-    QStringList FErrors, FMissing;
+    QString FFile;               // under way
+    QStringList FErrors, FImportedFiles;
+    TLeftOutLines FMissing;
 };
 
 QString ImportFailure(const QString &fileName);

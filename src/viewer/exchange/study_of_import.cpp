@@ -142,11 +142,11 @@ TAskedStudies::TAnswer &TAskedStudies::AnswerFor(const TPatient &patient)
     return FAnswers.emplace_back(patient, AskForStudy(patient, OpenPatients(FImages)));
 }
 
-IProtocolItem TAskedStudies::StudyOf(const TIsobr &image)
+IProtocolItem TAskedStudies::StudyOf(const TIsobr &image, const QString &file)
 {
     if (const IProtocolItem study = FindStudyOf(image, FImages))
         return study;
     TAnswer &answer = AnswerFor(PatientOf(image));
-    ++answer.ImageCount;
+    answer.Files += file;
     return answer.Study;
 }

@@ -18,13 +18,13 @@ class TAskedStudies {
 public:
     struct TAnswer {
         TPatient Patient;
-        IProtocolItem Study; // null: the images are left out
-        int ImageCount = 0;
+        IProtocolItem Study;    // null: the images are left out
+        QStringList Files = {}; // one for each image
     };
 
     explicit TAskedStudies(const TIsobrList &images) : FImages(images) {}
 
-    IProtocolItem StudyOf(const TIsobr &image); // null: the user leaves it out
+    IProtocolItem StudyOf(const TIsobr &image, const QString &file = {}); // null: the user leaves it out
     const std::vector<TAnswer> &Answers() const { return FAnswers; }
 
 private:

@@ -6,8 +6,9 @@
 
 // Something that a window cannot show, and whose it is.
 struct TLeftOutLine {
-    QString Patient; // empty: nobody's
-    QString Text;    // behind the name
+    QString Patient;        // empty: nobody's
+    QString Text;           // behind the name
+    QStringList Files = {}; // that were not imported
 };
 using TLeftOutLines = std::vector<TLeftOutLine>;
 

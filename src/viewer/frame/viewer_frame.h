@@ -90,6 +90,8 @@ public:
     TAnalisIsobrMode Mode() const { return FReshim; }
     // A line above the images, for who would take a part for the whole. Nothing without lines.
     void ShowLeftOut(const QString &title, const TLeftOutLines &lines);
+    // The same behind an import. Lines of earlier ones stay until all their files have come.
+    void ShowNotImported(const TLeftOutLines &lines, const QStringList &importedFiles);
     // One that the user has made of the others. All panels are told.
     void AddNewImage(const IIsobr &image, TDateTime dateTime);
     std::intptr_t WMMessageForm(const TFormMessage &message);

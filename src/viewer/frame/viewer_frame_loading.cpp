@@ -228,10 +228,30 @@ void TframeAnalisIsobr::ShowLeftOut(const QString &title, const TLeftOutLines &l
 {
     if (lines.empty())
         return;
+    FNothingToShow = false;
     FLeftOutTitle = title;
     FLeftOutLines = lines;
     UpdateLeftOut();
     FLeftOut->show();
+}
+
+void TframeAnalisIsobr::ShowNotImported(const TLeftOutLines &lines, const QStringList &importedFiles)
+{
+    const QString title = "Импортированы не все изображения.";
+    TLeftOutLines all;
+    if (!FLeftOut->isHidden() && FLeftOutTitle == title) {
+        all = std::move(FLeftOutLines);
+        FLeftOut->hide();
+    }
+    QSet<QString> told(importedFiles.begin(), importedFiles.end());
+    for (const TLeftOutLine &line : lines)
+        told.unite({line.Files.begin(), line.Files.end()});
+    std::erase_if(all, [&told](TLeftOutLine &line) {
+        line.Files.removeIf([&told](const QString &file) { return told.contains(file); });
+        return line.Files.isEmpty();
+    });
+    all.insert(all.end(), lines.begin(), lines.end());
+    ShowLeftOut(title, all);
 }
 
 void TframeAnalisIsobr::UpdateLeftOut()
@@ -250,13 +270,14 @@ void TframeAnalisIsobr::UpdateLeftOut()
 void TframeAnalisIsobr::LoadThreadDone(ThxThreadMessageDlg &thread)
 {
     thread.Synchronize([this] {
-        FNothingToShow = FIsobrList.Count() == 0 && FLeftOut->isHidden();
-        if (FNothingToShow)
+        const bool isEmpty = FIsobrList.Count() == 0 && FLeftOut->isHidden();
+        if (isEmpty)
             ShowLeftOut(
                 "Нет изображений для просмотра.",
                 {TLeftOutLine{{},
                               FDataModule.HasHost() ? "В базе данных нет изображений этих исследований."
                                                     : "Папка: " + ProgramFolder()}});
+        FNothingToShow = isEmpty;
     });
     const std::scoped_lock lock(FImgLoadCritSect);
     FTLoadImagesThread.reset();

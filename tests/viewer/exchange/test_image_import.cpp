@@ -104,6 +104,31 @@ TEST_F(ImportsForOpenPatients, ComeUnderTheirOwnOrAreLeftOut)
     EXPECT_TRUE(Notice().contains("Щукин Пётр 4: не импортировано изображений: 2")) << Notice().toStdString();
 }
 
+TEST_F(ImportsForOpenPatients, AreNamedAsLeftOutUntilTheyHaveCome)
+{
+    OpenStudies({StudyOf("Щукин Пётр 1")});
+    const QString first = MakeFile("a", 2), second = MakeFile("b", 2, 2), other = MakeFile("c", 3);
+    const auto import = [this](const char *answer, const QStringList &files) {
+        Answer({answer});
+        Frame().ImportMenu().ImportFiles(files);
+    };
+    import("No", {first, second});
+    const QString notice = Notice();
+    EXPECT_TRUE(notice.contains("Щукин Пётр 2: не импортировано изображений: 2")) << notice.toStdString();
+    Frame().ImportMenu().ImportFiles({MakeFile("d", 1)});
+    EXPECT_EQ(Notice(), notice) << "another import";
+    import("No", {other});
+    EXPECT_TRUE(Notice().contains("Пётр 2") && Notice().contains("Пётр 3")) << Notice().toStdString();
+    import("Yes", {other});
+    EXPECT_EQ(Notice(), notice);
+    import("Yes", {first});
+    EXPECT_EQ(Notice(), notice) << "a part of them";
+    import("No", {second});
+    EXPECT_TRUE(Notice().contains(": 1") && !Notice().contains(": 2")) << Notice().toStdString();
+    import("Yes", {second});
+    EXPECT_EQ(Notice(), "");
+}
+
 TEST_F(ImportsForOpenPatients, OfSomebodyElseAreAskedAboutOnce)
 {
     TImagesProtocolData2 second = StudyOf("Иванов Иван");
@@ -218,6 +243,10 @@ TEST_F(ExchangeWindow, ADirectoryOfAnotherProgramIsReadWhateverItsStateIs)
     EXPECT_EQ(Frame().Images().Count(), 4);
     ExpectEachUnderItsPatient();
     EXPECT_TRUE(Notice().contains("I1")) << Notice().toStdString();
+    Frame().ImportMenu().ImportFiles({MakeFile("another", 3)});
+    EXPECT_TRUE(Notice().contains("I1")) << Notice().toStdString();
+    Frame().ImportMenu().ImportFiles({MakeFile("P2/I1", 2)});
+    EXPECT_EQ(Notice(), "");
 }
 
 // What nobody else has must not be lost. Files that never were images are nothing to report.
