@@ -27,6 +27,10 @@ struct TSampleWindow;
 // per pixel. The last is what two makers write, whatever the element of that name says.
 int StoredPlanarConfiguration(const TDicomAttributes &attributes);
 
+// What the user is told of one that cannot be decoded, before the cause.
+inline constexpr char PictureFailure[] =
+    "Изображение нельзя показать: оно повреждено или сжато неизвестным способом.\n";
+
 enum TImageProcessOp : std::uint8_t {
     OP_INVERT,
     OP_ADD,

@@ -78,8 +78,7 @@ bool TDicomImage::Decompress(TDicomImageData &frame)
         frame.SetDecoded(IsColour() ? DecodeColour(stored, syntax) : DecodeGrey(stored, syntax));
     } catch (const std::exception &) {
         frame.RestoreStoredBytes(std::move(stored));
-        RaiseAgain<EDataError>(
-            "Изображение нельзя показать: оно повреждено или сжато неизвестным способом.\n");
+        RaiseAgain<EDataError>(PictureFailure);
     }
     frame.SetColorSpaceIsConverted(IsColour());
     CalcMinMax(frame);

@@ -25,14 +25,16 @@ namespace {
 constexpr std::string_view EncapsulatedPDF = "1.2.840.10008.5.1.4.1.1.104.1";
 constexpr std::string_view Segmentation = "1.2.840.10008.5.1.4.1.1.66.4";
 
+bool HasFractions(const TDicomAttributes &attributes)
+{
+    return attributes.GetItem(0x7FE0, 0x0008) || attributes.GetItem(0x7FE0, 0x0009);
+}
+
 // The object is one with a picture, and its pixels are missing: the file was cut off.
 bool HasLostItsPixels(const TDicomDataset &dataset)
 {
     const TDicomAttributes &attributes = dataset.Attributes();
-    for (const std::uint16_t numbers : {0x0008, 0x0009}) // fractions, which nobody here shows
-        if (attributes.GetItem(0x7FE0, numbers))
-            return false;
-    if (attributes.GetItem(0x5600, 0x0020)) // spectra have rows and columns, too
+    if (HasFractions(attributes) || attributes.GetItem(0x5600, 0x0020)) // spectra have rows and columns, too
         return false;
     const TDicomAttribute *const pixels = attributes.GetItem(0x7FE0, 0x0010);
     const bool hasRows = attributes.getInteger(0x0028, 0x0010) > 0;
@@ -54,12 +56,18 @@ bool LacksFrames(const TDicomAttributes &attributes)
     return pixels && pixels->IsCutOff && std::ssize(pixels->Frames()) < attributes.getInteger(0x0028, 0x0008);
 }
 
+bool HasPicture(const TDicomAttributes &attributes)
+{
+    const TDicomAttribute *const pixels = attributes.GetItem(0x7FE0, 0x0010);
+    return ((pixels && !pixels->Frames().empty()) || HasFractions(attributes))
+           && attributes.getInteger(0x0028, 0x0010) > 0 && attributes.getInteger(0x0028, 0x0011) > 0
+           && attributes.GetItem(0x0028, 0x0100);
+}
+
 // Colour of any depth is decoded to 8-bit samples.
 bool HasUsableImage(TDicomAttributes &attributes)
 {
-    const TDicomAttribute *pixels = attributes.GetItem(0x7FE0, 0x0010);
-    if (!pixels || pixels->Frames().empty() || attributes.getInteger(0x0028, 0x0010) <= 0
-        || attributes.getInteger(0x0028, 0x0011) <= 0 || !attributes.GetItem(0x0028, 0x0100))
+    if (!HasPicture(attributes) || HasFractions(attributes))
         return false;
     constexpr int greyDepths[] = {8, 12, 16, 24};
     return attributes.ImageData()->SamplePerPixel() == 3
@@ -167,6 +175,9 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     }
     ReadDicomWindow(source);
     if (!HasUsableImage(source)) {
+        if (modality != "SR" && HasPicture(source))
+            throw EDataError(PictureFailure + ("Grey samples of " + source.GetString(0x0028, 0x0100))
+                             + " bits are not supported");
         FDicomImageDataType = modality == "SR" ? ditStructuredReport : ditOther;
         return;
     }

@@ -320,6 +320,24 @@ TEST_F(ExchangeWindow, WhatIsCutOffOrGoneIsTold)
     expectTold(gone, [&] { Frame().ImportMenu().ImportFolder(gone); });
 }
 
+TEST_F(ExchangeWindow, GreysThatCannotBeShownAreTold)
+{
+    OpenEmpty();
+    for (const int bits : {1, 32}) {
+        const QString name = Files.filePath(QString::number(bits));
+        TMadeDicom{16, 8, bits}(std::vector<std::uint8_t>(static_cast<std::size_t>(16 * bits)))
+            ->SaveToFile(name);
+        QString message;
+        WhenAsked([&](QWidget &dialog) {
+            message = dialog.findChild<QLabel *>("Message")->text();
+            Click(dialog, "OK");
+        });
+        Frame().ImportMenu().ImportFiles({name});
+        EXPECT_TRUE(message.contains(name) && message.contains("Изображение нельзя показать"))
+            << message.toStdString();
+    }
+}
+
 TEST_F(ExchangeWindow, RetrievedStudiesCanBeLoadedAnew)
 {
     MakeFile("1.2.3.1/a.dcm", 1);
