@@ -2,9 +2,13 @@
 #include "support/host_database.h"
 #include "viewer/module/lexem_images.h"
 
+#include <QFile>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
+
+#include <unistd.h>
 
 namespace {
 
@@ -108,6 +112,16 @@ TEST(LexemImages, BeginWithThePackagesWithoutAHost)
     file.FieldByName("INT1").SetValue(1500);
     file.Post();
     file.SaveToFile(folder.filePath("lex_img.cds"));
+    // As on a disc, also for root.
+    constexpr auto readable = QFile::Permissions::fromInt(0x5555); // by everybody
+    QFile::setPermissions(folder.path(), readable);
+    const uid_t user = getuid();
+    constexpr uid_t nobody = 65534, same = -1;
+    setreuid(nobody, same);
+    const auto restore = qScopeGuard([&] {
+        setreuid(user, same);
+        QFile::setPermissions(folder.path(), readable | QFile::WriteOwner);
+    });
 
     TLexemImages lexems(nullptr);
     EXPECT_EQ(lexems.GetWindowWidthCenterDataList().at(0).WWidth, 1500);

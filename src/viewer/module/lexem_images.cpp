@@ -56,7 +56,7 @@ TLexemImages::TLexemImages(TIBDatabase *hostDatabase) : FDatabase(hostDatabase)
 {
     cdsLexemIMG.Database = hostDatabase;
     cdsLexemIMG.SetFieldDefs(LexemFields(ftWideString));
-    cdsLexemIMG.FileName = DataFolder() + "/lex_img.cds";
+    cdsLexemIMG.FileName = LocalPath("lex_img.cds");
 }
 
 TkivClientDataSet &TLexemImages::DataSet()
