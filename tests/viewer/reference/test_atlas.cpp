@@ -1,6 +1,8 @@
 #include "viewer/host_studies.h"
 
 #include "support/dialog_answers.h"
+#include "support/disc_writer.h"
+#include "support/files.h"
 #include "support/input.h"
 #include "viewer/frame/embedded_viewer.h"
 #include "viewer/reference/atlas.h"
@@ -212,6 +214,17 @@ TEST_F(Atlas, EachRowShowsItsOwnPatient)
     Select({"Кости"});
     Button("SpeedButton1").click();
     EXPECT_EQ(Images(), "");
+}
+
+TEST_F(Atlas, PutsTheProtocolOfTheShownStudyOnADisc)
+{
+    const TDiscWriter writer;
+    Select({"Прочее"});
+    Window->findChild<QCheckBox *>("chbAutoLoadImages")->click();
+    EXPECT_EQ(Images(), "6 ");
+    Part<TEmbeddedViewer>().Frame().Actions()[actSaveCD].trigger();
+    ASSERT_TRUE(writer.Burns());
+    EXPECT_EQ(FileBytes(writer.Disc() + "/protocol.pdf"), "document");
 }
 
 TEST_F(Atlas, TakesImagesFromAViewer)

@@ -32,7 +32,7 @@ private:
     TfrmPanelImageAll &FPanels;
     const TdtmAnalisIMG &FDataModule;
     const QString FSettingsFile;
-    const TImagesProtocolIDList FProtocols;
+    const TImagesProtocolIDList &FProtocols; // the frame's, which the atlas changes
     const TProtocolType FProtocolType;
     QPointer<TfrmPrintIsobr> FPrintForm;
 };

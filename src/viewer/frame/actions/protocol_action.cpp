@@ -41,5 +41,6 @@ QByteArray TProtocolAction::Document() const
 {
     if (FProtocols.size() != 1)
         return {};
-    return FDataModule.GetProtocolExportWord(FProtocols.front(), PatientDataOf(StudyInFront(FPanels)));
+    const TImagesProtocolID protocol = FProtocols.front(); // the list can change while the host asks
+    return FDataModule.GetProtocolExportWord(protocol, PatientDataOf(StudyInFront(FPanels)));
 }

@@ -23,6 +23,6 @@ private:
 
     TfrmPanelImageAll &FPanels;
     const TdtmAnalisIMG &FDataModule;
-    const TImagesProtocolIDList FProtocols;
+    const TImagesProtocolIDList &FProtocols; // the frame's, which the atlas changes
     const TProtocolType FProtocolType;
 };
