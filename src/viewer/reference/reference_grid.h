@@ -19,5 +19,12 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
+    struct TWidth {
+        int Wanted = 0, Fitted = 0;
+    };
+
+    void TakeWantedWidths();
+
     TkivClientDataSet &FTable;
+    std::map<QString, TWidth> FWidths; // by field
 };

@@ -131,6 +131,29 @@ TEST_F(Atlas, ShowsWholeTitlesAndDatesInASmallWindow)
             << column.Title.toStdString();
 }
 
+TEST_F(Atlas, NamesHaveTheirRoomWhateverSizeTheWindowHadBefore)
+{
+    Select({"Лёгкие"});
+    Window->setWindowState({});
+    const auto nameColumn = [this] {
+        return static_cast<int>(std::ranges::find(Grid->Columns(), "FIO", &TGridColumn::FieldName)
+                                - Grid->Columns().begin());
+    };
+    const auto nameWidthAt = [&](int width) {
+        Window->resize(width, 1000);
+        QCoreApplication::processEvents();
+        return Grid->columnWidth(nameColumn());
+    };
+    constexpr int margins = 12;
+    const int width = nameWidthAt(1280);
+    EXPECT_GT(width, Grid->fontMetrics().horizontalAdvance("Петров Илья Ильич") + margins);
+    nameWidthAt(800);
+    EXPECT_EQ(nameWidthAt(1280), width);
+
+    Grid->setColumnWidth(nameColumn(), 2 * width); // as the user does
+    EXPECT_GT(nameWidthAt(1270), width * 3 / 2);
+}
+
 TEST_F(Atlas, ListsTheStudiesOfTheSelectedSections)
 {
     EXPECT_EQ(Listed("FIO"), "");
