@@ -1,4 +1,5 @@
 #include "archive/local_images_cleanup.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "foundation/settings_file.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"
@@ -19,7 +20,7 @@ protected:
         for (const int card : {1, 2}) {
             const QString folder = Folder.filePath(QString("2.1.%1.7").arg(card));
             EXPECT_TRUE(QDir().mkpath(folder));
-            TldbProtocolRecord{{2, card, 7, ptDiagnost, 0}, 45000, 45000. - card}.SaveToFile(
+            TldbProtocolRecord{{2, card, 7, ptDiagnost, 0}, 45000.9, 45000.9 - card}.SaveToFile(
                 folder + "/protocol.dat");
         }
         Dialog.emplace(Config());
@@ -82,6 +83,20 @@ TEST_F(LocalImagesSetup, AnotherFolderIsTakenOnlyWhenAllIsRight)
     EXPECT_EQ(LocalDBImagesRoot(), folder);
     EXPECT_TRUE(QFile::exists(folder));
     EXPECT_EQ(Stored().size(), 0);
+}
+
+TEST_F(LocalImagesSetup, TheListHasRoomForItsTexts)
+{
+    auto &grid = *Dialog->findChild<ThxDBGrid *>();
+    int right = 0;
+    for (int i = 0; i < grid.model()->columnCount(); ++i) {
+        right += grid.columnWidth(i);
+        grid.WithCell(0, i, [&](const TField &field) {
+            EXPECT_LT(grid.fontMetrics().horizontalAdvance(field.DisplayText()), grid.columnWidth(i) - 6)
+                << field.DisplayText().toStdString();
+        });
+    }
+    EXPECT_LE(right, grid.viewport()->width());
 }
 
 TEST_F(LocalImagesSetup, StudiesGoOneByOneOrTogether)

@@ -102,10 +102,11 @@ TfrmLocalDBImageSetup::TfrmLocalDBImageSetup(const QString &configFileName)
     cdsProtocolList.SetIndexFieldNames("DateTimeLoaded");
     kivDBGrid1->setObjectName("kivDBGrid1");
     kivDBGrid1->ReadOnly = kivDBGrid1->RowSelect = true;
+    const int dateAndTime = 23 * fontMetrics().averageCharWidth();
     kivDBGrid1->SetColumns({{"NumberKart", "Карта"},
                             {"NumberIssl", "Исследование"},
-                            {"DateTimeLoaded", "Открывалось"},
-                            {"DateTimeUpdate", "Изображения от"}});
+                            {"DateTimeLoaded", "Открывалось", dateAndTime},
+                            {"DateTimeUpdate", "Изображения от", dateAndTime}});
     kivDBGrid1->SetDataSet(&cdsProtocolList);
     FillList();
 
