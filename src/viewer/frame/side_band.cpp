@@ -30,15 +30,16 @@ TSideBand::TSideBand(QWidget &tool, QWidget &images, std::uint8_t &align, int &s
         action->setCheckable(true);
         action->setChecked(position == current);
         ConnectHandler(action, &QAction::triggered, this, [this, position = position] {
-            RememberSize();
+            RememberPlace();
             SetPanelsAlign(position);
         });
     }
     SetPanelsAlign(current);
 }
 
-void TSideBand::RememberSize() const
+void TSideBand::RememberPlace() const
 {
+    FAlign = FOwnAlign;
     if (!FTool.isHidden())
         FSize = orientation() == Qt::Vertical ? FTool.height() : FTool.width();
 }
@@ -55,5 +56,5 @@ void TSideBand::SetPanelsAlign(std::uint8_t align)
     const int rest =
         std::max((orientation() == Qt::Vertical ? height() : width()) - FSize - handleWidth(), 1);
     setSizes(first ? QList{FSize, rest} : QList{rest, FSize});
-    FAlign = align;
+    FAlign = FOwnAlign = align;
 }

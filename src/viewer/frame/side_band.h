@@ -15,13 +15,14 @@ public:
               std::function<void(bool atSide)> onAlign, QWidget *parent);
 
     QList<QAction *> PositionActions() const { return FPositions->actions(); }
-    void RememberSize() const; // in the settings
+    void RememberPlace() const; // in the settings, which other windows change, too
 
 private:
     void SetPanelsAlign(std::uint8_t align);
 
     QWidget &FTool, &FImages;
     std::uint8_t &FAlign;
+    std::uint8_t FOwnAlign = 0;
     int &FSize;
     const std::function<void(bool atSide)> FOnAlign;
     QActionGroup *const FPositions;

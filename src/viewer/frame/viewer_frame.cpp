@@ -324,8 +324,8 @@ void TframeAnalisIsobr::SaveSettings()
     settings.Width = window()->width();
     settings.Height = window()->height();
     settings.ButtonsVisible = frmAnalisImgButtons->GetButtonsVisible();
-    FButtonsBand->RememberSize();
-    FSeriesBand->RememberSize();
+    FButtonsBand->RememberPlace();
+    FSeriesBand->RememberPlace();
     settings.SeriesPanelVisible = FViewingActions->WantsSeriesPanel();
     FPanelIsobr->PrepareSaveConfig(settings.PanelsMPRConfig);
     settings.SaveFrameSettings(FDataModule.ConfigFileName());

@@ -72,6 +72,21 @@ TEST_F(SetupMenu, ButtonsMoveToEachSideAndStayThereForTheNextWindow)
     EXPECT_TRUE(FrameSettings().ButtonsVisible.contains("sbtLineNew=1"));
 }
 
+TEST_F(SetupMenu, EachWindowSavesTheSideOfItsOwnButtons)
+{
+    Open(1, raSmotr);
+    MoveButtons("слева");
+    TfrmAnalisIsobr other(DataModule, raSmotr);
+    other.setAttribute(Qt::WA_DeleteOnClose, false);
+    for (QAction *item : other.Frame().findChildren<QAction *>())
+        if (item->text() == "снизу")
+            item->trigger();
+    Choose("Настройки сохранить");
+    FrameSettings() = {};
+    FrameSettings().LoadFrameSettings(DataModule.ConfigFileName());
+    EXPECT_EQ(FrameSettings().ButtonPanelAlign, 3);
+}
+
 TEST_F(SetupMenu, RenumberedImagesMoveToTheirNewSeries)
 {
     Open(5, raRedakt);
