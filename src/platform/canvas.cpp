@@ -44,6 +44,25 @@ void DrawShadowedText(QPainter &canvas, double x, double y, int shadow, const QS
     DrawTextAt(canvas, x, y, text);
 }
 
+QRectF VisibleRect(const QPainter &canvas)
+{
+    return canvas.hasClipping() ? canvas.clipBoundingRect() : QRectF(canvas.viewport());
+}
+
+QPointF WholeIn(const QRectF &visible, const QRectF &text, double penWidth, double distance)
+{
+    if (visible.isEmpty() || !visible.intersects(text.adjusted(-distance, -distance, distance, distance)))
+        return text.topLeft();
+    constexpr int frame = 2, rulers = 12; // at the right and the bottom
+    const QRectF room =
+        visible.adjusted(frame * penWidth, frame * penWidth, -rulers * penWidth, -rulers * penWidth);
+    // In the lower right corner stands the length of a ruler.
+    const bool inCorner = text.right() > room.right() - 3 * text.height();
+    const double bottom = room.bottom() - (inCorner ? text.height() : 0);
+    return {std::max(std::min(text.x(), room.right() - text.width()), room.left()),
+            std::max(std::min(text.y(), bottom - text.height()), room.top())};
+}
+
 void DrawThickFrameRect(QPainter &canvas, const QRect &rect, int width, const QColor &color)
 {
     const QRegion frame = QRegion(rect) - rect.adjusted(width, width, -width, -width);

@@ -20,5 +20,11 @@ inline const QColor InfoBackground(255, 255, 225);
 // In white, with a black copy beside and below it: legible on any picture.
 void DrawShadowedText(QPainter &canvas, double x, double y, int shadow, const QString &text);
 
+// The part of the canvas that can be seen.
+QRectF VisibleRect(const QPainter &canvas);
+// Where a text lies whole, clear of frames and rulers: cut off, a number would read as another one.
+// What is further than that from the visible part stays where it is.
+QPointF WholeIn(const QRectF &visible, const QRectF &text, double penWidth, double distance);
+
 // Lies inside the rectangle.
 void DrawThickFrameRect(QPainter &canvas, const QRect &rect, int width, const QColor &color);

@@ -2,12 +2,13 @@
 
 #include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/text_label.h"
+#include "platform/canvas.h"
 
 class LinesAndLabels : public MeasuringHand {
 protected:
-    QRect LabelBox() // the part of the picture that has the label's colour
+    QRect LabelBox() { return LabelBox(Paint()); }
+    static QRect LabelBox(const QImage &picture) // the part that has the label's colour
     {
-        const QImage picture = Paint();
         QRect box;
         for (int y = 0; y < picture.height(); ++y)
             for (int x = 0; x < picture.width(); ++x)
@@ -68,6 +69,37 @@ TEST_F(LinesAndLabels, ALabelAtTheEdgeIsShownWhole)
         << "the mouse finds it there";
     Area.ImageViewPos.X = 900;
     EXPECT_TRUE(LabelBox().isEmpty()) << "it leaves with its line";
+}
+
+// On a sheet that shows the view three times as large.
+TEST_F(LinesAndLabels, APrintedLineNearAnEdgeKeepsItsWholeValue)
+{
+    const QRect place(100, 50, 3 * 400, 3 * 300);
+    const auto print = [&](QPointF from, QPointF to) {
+        Tools().Clear();
+        DrawByDrags(ThxMeasuringLine::ID, {CanvasToImage(ToPoint(from.toPoint()), Area),
+                                           CanvasToImage(ToPoint(to.toPoint()), Area)});
+        QImage sheet(1400, 1000, QImage::Format_RGB32);
+        sheet.fill(Qt::black);
+        QPainter canvas(&sheet);
+        canvas.translate(place.topLeft());
+        canvas.setClipRect(QRect({}, place.size()));
+        canvas.setFont(FontByCellHeight({}, 40));
+        canvas.setPen(QPen(Qt::black, 6));
+        Tools().Print(canvas, Scale(), Area, {0, 0, 3, 3, true});
+        canvas.end();
+        return sheet;
+    };
+    const QSize whole = LabelBox(print({100, 150}, {200, 150})).size();
+    ASSERT_GT(whole.width(), 50);
+    for (const auto &[from, to] : {std::pair{QPointF(3, 150), QPointF(103, 150)},
+                                   {{397, 150}, {297, 150}},
+                                   {{380, 150}, {280, 150}},
+                                   {{100, 3}, {200, 3}},
+                                   {{100, 297}, {200, 297}},
+                                   {{397, 297}, {397, 197}}})
+        EXPECT_EQ(LabelBox(print(from, to)).size(), whole) << from.x() << ", " << from.y();
+    EXPECT_TRUE(LabelBox(print({-300, 150}, {-200, 150})).isEmpty()) << "it leaves with its line";
 }
 
 TEST_F(LinesAndLabels, ADraggedLabelStaysAndAResizedOneKeepsItsOtherEdge)

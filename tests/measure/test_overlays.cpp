@@ -3,7 +3,10 @@
 #include "measure/overlays/overlay_canvas.h"
 #include "measure/overlays/region_overlays.h"
 #include "measure/regions/ismer_lists.h"
+#include "platform/canvas.h"
 #include "support/study_images.h"
+
+#include <QPainter>
 
 #include <cmath>
 
@@ -193,6 +196,43 @@ TEST_F(Overlays, StayWhereTheyAreDropped)
         Load(Save(*Image));
         EXPECT_EQ(Texts()[3], moved);
         EXPECT_EQ(Overlay(4).HitTest(inside, view).Part, opNone);
+    }
+}
+
+// On the screen, where the mouse finds it, and on a sheet that shows the view twice as large.
+TEST_F(Overlays, AValueNearAnEdgeIsWhole)
+{
+    const QSize screen(300, 200);
+    const TOverlayFrame frame({}, 1, screen);
+    const auto draw = [&](QPointF from, QPointF to, int scale) {
+        TkivIsmerLine line(from, frame, 16);
+        line.AssignIsobr(Image.get());
+        line.Drag({opPoint, 1}, from, to, frame);
+        QImage picture(scale * screen, QImage::Format_RGB32);
+        picture.fill(Qt::black);
+        QPainter canvas(&picture);
+        if (scale == 1)
+            line.Draw({canvas, frame});
+        else
+            line.Draw({canvas, {{}, 1}, {{}, 1.0 * scale, 1.0 * scale}});
+        canvas.end();
+        QRect box;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                if (picture.pixelColor(x, y) == InfoBackground)
+                    box |= QRect(x, y, 1, 1);
+        EXPECT_EQ(line.HitTest(QRectF(box).center() / scale, frame).Part, opLabel)
+            << to.x() << ", " << to.y();
+        return box.size();
+    };
+    for (const int scale : {1, 2}) {
+        const QSize whole = draw({100, 100}, {150, 100}, scale);
+        ASSERT_GT(whole.width(), 10);
+        for (const auto &[from, to] : {std::pair{QPointF(52, 100), QPointF(2, 100)},
+                                       {{248, 100}, {298, 100}},
+                                       {{150, 2}, {100, 2}},
+                                       {{100, 148}, {100, 198}}})
+            EXPECT_EQ(draw(from, to, scale), whole) << scale << ": " << to.x() << ", " << to.y();
     }
 }
 

@@ -1,6 +1,7 @@
 #include "image_model/image/isobr.h"
 #include "measure/regions/ismer_canvas.h"
 #include "measure/regions/ismer_lists.h"
+#include "platform/canvas.h"
 #include "platform/rounding.h"
 
 #include <QImage>
@@ -288,6 +289,34 @@ TEST_F(Regions, NotesTellLengthAndAngle)
     Image.AddNewIsmerUgol(angle);
     Image.SetScaleY(1);
     EXPECT_DOUBLE_EQ(angle->Ugol(), 45);
+}
+
+TEST_F(Regions, ALineNearAnEdgeShowsItsWholeValue)
+{
+    const auto valueBox = [&](TPoint from, TPoint to) {
+        Image.IsmerLists().Clear();
+        Image.AddNewIsmerLine(std::make_shared<TIsmerLine>(from, to, 1));
+        QImage picture(400, 300, QImage::Format_RGB32);
+        picture.fill(Qt::black);
+        QPainter canvas(&picture);
+        Image.DrawIsmer(canvas, {}, 1);
+        canvas.end();
+        QRect box;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                if (picture.pixelColor(x, y) == InfoBackground)
+                    box |= QRect(x, y, 1, 1);
+        return box.size();
+    };
+    const QSize whole = valueBox({100, 150}, {200, 150});
+    ASSERT_GT(whole.width(), 10);
+    for (const auto &[from, to] : {std::pair{TPoint{299, 150}, TPoint{399, 150}},
+                                   {{290, 150}, {390, 150}},
+                                   {{100, 0}, {200, 0}},
+                                   {{200, 199}, {200, 299}},
+                                   {{399, 199}, {399, 299}}})
+        EXPECT_EQ(valueBox(from, to), whole) << to.X << ", " << to.Y;
+    EXPECT_TRUE(valueBox({400, 150}, {500, 150}).isEmpty()) << "it leaves with its line";
 }
 
 // The same item on the screen and, twice as large, on paper.

@@ -20,6 +20,7 @@ public:
     bool Monochrome() const { return FPrint && !FPrint->ColorPrint; }
     double PenWidth() const { return FPenWidth; }
     double FontHeight() const { return FFontHeight; }
+    double Scale() const { return FPrint ? FPrint->Mxprn : 1; } // of a screen pixel
     QColor PenColor() const { return FPenColor; }
     double MarkRadius = 3;
 

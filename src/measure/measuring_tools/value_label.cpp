@@ -15,8 +15,7 @@
 
 namespace {
 
-constexpr int EdgeReach = 3; // canvas pixels
-constexpr int ViewFrame = 2;
+constexpr int EdgeReach = 3;      // canvas pixels
 constexpr int SmallestLetter = 5; // that a drag leaves
 const QColor LabelFrame(191, 111, 108);
 
@@ -45,25 +44,18 @@ int WidestLine(const QFontMetrics &metrics, const QStringList &lines)
 
 } // namespace
 
-TPointF ThxMeasuringCustomLabel::BoxCorner(TPointF anchor, QSizeF size) const
+TPoint ThxMeasuringCustomLabel::BoxCorner(TPointF anchor, QSizeF size, const QRectF &visible, double penWidth,
+                                          double scale) const
 {
-    return MakePointF(anchor.X - (IsRight(LabelLinkAngle) ? size.width() : 0),
-                      anchor.Y - (IsBottom(LabelLinkAngle) ? size.height() : 0));
+    const QPointF corner(anchor.X - (IsRight(LabelLinkAngle) ? size.width() : 0),
+                         anchor.Y - (IsBottom(LabelLinkAngle) ? size.height() : 0));
+    const QPointF whole = WholeIn(visible, {corner, size}, penWidth, scale * ToolLabelDistanceCanvasDef());
+    return {RoundTo(whole.x()), RoundTo(whole.y())};
 }
 
-// A value cut off at the edge of the view would read as another one: a box that begins in
-// the view lies in it whole.
 TPoint ThxMeasuringCustomLabel::ScreenCorner(TPointF anchor) const
 {
-    const TPoint corner = PointFToPoint(BoxCorner(anchor, FBoxSize));
-    const QRect view = QRect({}, FCanvasSize).adjusted(ViewFrame, ViewFrame, -ViewFrame, -ViewFrame);
-    if (!view.contains(ToQPoint(PointFToPoint(anchor))))
-        return corner;
-    const auto moveInside = [](int pos, int size, int first, int last) {
-        return std::max(std::min(pos, last + 1 - size), first);
-    };
-    return {moveInside(corner.X, FBoxSize.width(), view.left(), view.right()),
-            moveInside(corner.Y, FBoxSize.height(), view.top(), view.bottom())};
+    return BoxCorner(anchor, FBoxSize, QRectF({}, FCanvasSize), 1, 1);
 }
 
 TRect ThxMeasuringCustomLabel::LabelRect(const TImageViewArea &area) const
@@ -98,7 +90,9 @@ void ThxMeasuringCustomLabel::DrawLabel(const TToolCanvas &canvas, const QString
     }
     const QPointF place = canvas.Place(LabelPos);
     const TPointF anchor = MakePointF(place.x(), place.y());
-    const TPoint corner = canvas.Printing() ? PointFToPoint(BoxCorner(anchor, box)) : ScreenCorner(anchor);
+    const TPoint corner =
+        canvas.Printing() ? BoxCorner(anchor, box, VisibleRect(painter), canvas.PenWidth(), canvas.Scale())
+                          : ScreenCorner(anchor);
 
     const bool blank =
         std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty(); });

@@ -49,7 +49,8 @@ public:
     bool FramedLikeTool = false;
 
 private:
-    TPointF BoxCorner(TPointF anchor, QSizeF size) const;
+    // On a canvas of which that is visible, with screen pixels of that size.
+    TPoint BoxCorner(TPointF anchor, QSizeF size, const QRectF &visible, double penWidth, double scale) const;
     TPoint ScreenCorner(TPointF anchor) const;
 
     int FSaveFontHeight = 1; // of the canvas when last drawn, before scaling

@@ -4,6 +4,7 @@
 #include "measure/measuring_tools/pixel_mapping.h"
 
 #include <QPointF>
+#include <QSize>
 
 #include <vector>
 
@@ -12,8 +13,8 @@ class TByteStream;
 // The view in which an overlay was drawn or last changed: its points are canvas pixels there.
 struct TOverlayFrame {
     TOverlayFrame() = default;
-    TOverlayFrame(const TImageCanvasPos &pos, double zoom)
-        : Zoom(zoom), FragmOfs(pos.ImageSourcePos), CanvasOfs(pos.ImageDestPos)
+    TOverlayFrame(const TImageCanvasPos &pos, double zoom, QSize canvasSize = {})
+        : Zoom(zoom), FragmOfs(pos.ImageSourcePos), CanvasOfs(pos.ImageDestPos), CanvasSize(canvasSize)
     {
     }
 
@@ -23,6 +24,7 @@ struct TOverlayFrame {
 
     double Zoom = 1;
     TPointF FragmOfs, CanvasOfs; // the first visible point of the image, and where it is
+    QSize CanvasSize;            // of a view on the screen
 };
 
 // Points that keep their place on the image in every view.

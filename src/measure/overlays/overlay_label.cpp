@@ -18,6 +18,7 @@ const QString FontName = QStringLiteral("Times New Roman");
 const QColor LabelFrame(0xFE, 0xCF, 0x9C);
 constexpr double Margin = 2, ShadowHeight = 29.0 / 28; // a text with its shadow against the text alone
 constexpr double LowestHeight = 6;
+constexpr double EndDistance = 5; // of values from the ends of their lines
 
 int ShadowOf(int fontHeight)
 {
@@ -43,8 +44,8 @@ QRectF TOverlayLabel::Rect(const TOverlayFrame &view) const
     const int fontHeight = FontHeight(view);
     const QFontMetrics metrics(FontByCellHeight(FontName, fontHeight));
     const int width = metrics.horizontalAdvance(Text.isEmpty() ? QStringLiteral("A") : Text);
-    return {FPos.In(view).front(),
-            QSizeF(width + (FBoxed ? 2 * Margin : ShadowOf(fontHeight)), Height(view))};
+    const QSizeF size(width + (FBoxed ? 2 * Margin : ShadowOf(fontHeight)), Height(view));
+    return {WholeIn(QRectF({}, view.CanvasSize), {FPos.In(view).front(), size}, 1, EndDistance), size};
 }
 
 void TOverlayLabel::PlaceAt(QPointF topLeft, const TOverlayFrame &view)
@@ -85,17 +86,19 @@ void TOverlayLabel::Draw(const TOverlayCanvas &canvas) const
     const QRectF rect = Rect(canvas.View());
     const int fontHeight = std::max(RoundTo(print.Myprn * FontHeight(canvas.View())), 1);
     const QFont font = FontByCellHeight(FontName, fontHeight);
-    const QPointF pos = canvas.Place(rect.topLeft());
     painter.setFont(font);
+    const QFontMetrics metrics(font);
+    const QPointF margin = FBoxed || empty ? QPointF(Margin * print.Mxprn, Margin * print.Myprn) : QPointF();
+    const QSizeF size(empty ? rect.width() * print.Mxprn : metrics.horizontalAdvance(Text) + 2 * margin.x(),
+                      rect.height() * print.Myprn);
+    QPointF pos = canvas.Place(rect.topLeft());
+    if (canvas.View().CanvasSize.isEmpty()) // printing
+        pos = WholeIn(VisibleRect(painter), {pos, size}, print.PenWidth, EndDistance * print.Mxprn);
     if (!FBoxed && !empty) {
         DrawShadowedText(painter, pos.x(), pos.y(), std::max(ShadowOf(fontHeight), RoundTo(print.PenWidth)),
                          Text);
         return;
     }
-    const QFontMetrics metrics(font);
-    const QPointF margin(Margin * print.Mxprn, Margin * print.Myprn);
-    const QSizeF size(empty ? rect.width() * print.Mxprn : metrics.horizontalAdvance(Text) + 2 * margin.x(),
-                      rect.height() * print.Myprn);
     painter.setPen(QPen(print.ColorPrint ? LabelFrame : QColor(Qt::gray), print.PenWidth));
     painter.setBrush(InfoBackground);
     painter.drawRect(QRectF(pos, size));

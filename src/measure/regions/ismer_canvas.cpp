@@ -52,6 +52,9 @@ void TIsmerCanvas::DrawPath(const QPainterPath &path, const QColor &color) const
 
 void TIsmerCanvas::DrawText(QPointF topLeft, const QString &text) const
 {
+    const QFontMetrics metrics = FCanvas.fontMetrics();
+    const QSizeF size(metrics.horizontalAdvance(text), metrics.height());
+    topLeft = WholeIn(VisibleRect(FCanvas), {topLeft, size}, FPenWidth, FPenWidth);
     if (FPrint)
         DrawShadowedText(FCanvas, topLeft.x(), topLeft.y(), FPenWidth, text);
     else

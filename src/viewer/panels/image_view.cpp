@@ -237,7 +237,7 @@ TImageCanvasPos TImageView::GetImageCanvasPos(TPointF imageViewPos, double zoom)
 TOverlayFrame TImageView::OverlayFrame() const
 {
     const TImageViewArea &area = FItem->IsobrPanelData.ImageViewArea;
-    return {GetImageCanvasPos(area.ImageViewPos, area.Zoom), area.Zoom};
+    return {GetImageCanvasPos(area.ImageViewPos, area.Zoom), area.Zoom, GetViewRect().size()};
 }
 
 void TImageView::FitImageViewArea(TIsobrListPanelItem &item, const TImageView &view, int oldWidth,

@@ -58,7 +58,7 @@ QRect TProtezPanel::ImageCanvasRect() const
 TOverlayFrame TProtezPanel::Frame() const
 {
     const QPoint corner = ImageCanvasRect().topLeft();
-    return {{{}, MakePointF(corner.x(), corner.y())}, Zoom()};
+    return {{{}, MakePointF(corner.x(), corner.y())}, Zoom(), size()};
 }
 
 void TProtezPanel::paintEvent(QPaintEvent *)
