@@ -100,6 +100,12 @@ TEST_F(LinesAndLabels, APrintedLineNearAnEdgeKeepsItsWholeValue)
                                    {{397, 297}, {397, 197}}})
         EXPECT_EQ(LabelBox(print(from, to)).size(), whole) << from.x() << ", " << from.y();
     EXPECT_TRUE(LabelBox(print({-300, 150}, {-200, 150})).isEmpty()) << "it leaves with its line";
+
+    const QImage sheet = print({100, 150}, {200, 150});
+    int width = 0;
+    for (int y = 0; y < sheet.height(); ++y)
+        width += sheet.pixelColor(place.x() + 3 * 180, y) == Qt::red;
+    EXPECT_EQ(width, 6) << "the pen is the caller's";
 }
 
 TEST_F(LinesAndLabels, ADraggedLabelStaysAndAResizedOneKeepsItsOtherEdge)

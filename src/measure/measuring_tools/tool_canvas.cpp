@@ -29,23 +29,28 @@ QPointF SideOffset(QPointF a, QPointF b, double penWidth)
 } // namespace
 
 TToolCanvas::TToolCanvas(QPainter &canvas, const TImageViewArea &area, bool active)
-    : FCanvas(canvas),
-      FArea(area),
-      FFontHeight(canvas.fontMetrics().height()),
-      FPenColor(active ? Qt::yellow : Qt::red)
+    : TToolCanvas(canvas, area, nullptr, 1, active)
 {
-    SetPens();
 }
 
 TToolCanvas::TToolCanvas(QPainter &canvas, const TImageViewArea &area, const TMeasuringPrint &print,
                          bool active)
-    : TToolCanvas(canvas, area, active)
+    : TToolCanvas(canvas, area, &print, std::max(canvas.pen().widthF(), 1.0), active)
 {
-    FPrint = &print;
-    FPenWidth = std::max(canvas.pen().widthF(), 1.0);
     MarkRadius = std::max(FFontHeight / 5, 5.0);
-    if (!print.ColorPrint)
-        FPenColor = Qt::black;
+}
+
+TToolCanvas::TToolCanvas(QPainter &canvas, const TImageViewArea &area, const TMeasuringPrint *print,
+                         double penWidth, bool active)
+    : FCanvas(canvas),
+      FArea(area),
+      FPrint(print),
+      FPenWidth(penWidth),
+      FFontHeight(canvas.fontMetrics().height()),
+      FPenColor(Monochrome() ? Qt::black
+                : active     ? Qt::yellow
+                             : Qt::red)
+{
     SetPens();
 }
 

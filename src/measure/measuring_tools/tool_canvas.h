@@ -36,11 +36,13 @@ public:
     void CanvasPolyline(const QPolygonF &points) const;
 
 private:
+    TToolCanvas(QPainter &canvas, const TImageViewArea &area, const TMeasuringPrint *print, double penWidth,
+                bool active);
     void SetPens() const;
 
     QPainter &FCanvas;
     const TImageViewArea &FArea;
-    const TMeasuringPrint *FPrint = nullptr;
-    double FPenWidth = 1, FFontHeight;
+    const TMeasuringPrint *FPrint;
+    double FPenWidth, FFontHeight;
     QColor FPenColor;
 };
