@@ -204,6 +204,24 @@ TEST(ViewOutput, TextsOnWhitePaperHaveBlackOnAllSides)
     EXPECT_TRUE(colors.contains("bwb")) << colors.toStdString();
 }
 
+// Seen on a screen, a line of one pixel would vanish in a large picture.
+TEST(ViewOutput, LinesGrowWithTheLettersOfFiles)
+{
+    for (const auto &[size, least] : {std::pair{600, 1}, {2400, 3}}) {
+        TPanelWindow window(1, {304, 304}, {.ShowInfoMode = imIsmerVisible, .ShowScrollBar = false});
+        window.Panel().SetColRowCount(1, 1);
+        const IIsobr image = window.Load({.Modality = "DX", .Width = size, .Height = size});
+        window.MeasuringToolID = ThxMeasuringLine::ID;
+        window.Drag(window.View(), {50, 150}, {{250, 150}}, Qt::LeftButton);
+        const QImage picture = window.View().PictureForFile();
+        ASSERT_EQ(picture.width(), size);
+        int width = 0;
+        for (int y = 0; y < size; ++y)
+            width += IsRed(picture, size * 2 / 3, y);
+        EXPECT_EQ(width, least) << size;
+    }
+}
+
 // Lengths on paper are the lengths on the sheet, whatever the width of the frames.
 TEST(ViewOutput, SheetsAreToScale)
 {

@@ -87,6 +87,8 @@ void TPrintDataItem::CalcPrintRects()
     FontHeight = GetOverlayFontSize(RoundTo(DestRect.Width()), RoundTo(DestRect.Height()), 8,
                                     PrintDest == pdDicom ? 35 : 22);
     if (PrintDest == pdFile) {
+        PenWidth =
+            std::max(1, QFontMetrics(FontByCellHeight(FontName, FontHeight)).horizontalAdvance('A') / 20);
         DestRectClient = DestRect;
         ImagingParamsPrn.ImageDestRect = DestRect;
     } else {
