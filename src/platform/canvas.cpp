@@ -44,6 +44,16 @@ void DrawShadowedText(QPainter &canvas, double x, double y, int shadow, const QS
     DrawTextAt(canvas, x, y, text);
 }
 
+void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const QString &text)
+{
+    // A wider one would fill small letters: a 3 would look like an 8.
+    outline = std::clamp(canvas.fontMetrics().horizontalAdvance('A') / 16, 1, std::max(outline, 1));
+    canvas.setPen(Qt::black);
+    for (const QPoint side : {QPoint(-1, -1), {1, -1}, {-1, 1}})
+        DrawTextAt(canvas, x + side.x() * outline, y + side.y() * outline, text);
+    DrawShadowedText(canvas, x, y, outline, text);
+}
+
 QRectF VisibleRect(const QPainter &canvas)
 {
     return canvas.hasClipping() ? canvas.clipBoundingRect() : QRectF(canvas.viewport());

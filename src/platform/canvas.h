@@ -19,6 +19,8 @@ void DrawTextBox(QPainter &canvas, double x, double y, const QString &text);
 inline const QColor InfoBackground(255, 255, 225);
 // In white, with a black copy beside and below it: legible on any picture.
 void DrawShadowedText(QPainter &canvas, double x, double y, int shadow, const QString &text);
+// With black on all sides: legible on white ground, too.
+void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const QString &text);
 
 // The part of the canvas that can be seen.
 QRectF VisibleRect(const QPainter &canvas);

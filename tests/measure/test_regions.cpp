@@ -341,4 +341,24 @@ TEST_F(Regions, AreDrawnWhereTheyLie)
     EXPECT_EQ(picture.pixelColor(290, 120), Qt::white);
 }
 
+TEST_F(Regions, PrintedLinesShowOnWhiteInEveryDirection)
+{
+    for (const TPoint end : {TPoint{200, 100}, {200, 200}, {100, 200}, {0, 200}}) {
+        Image.IsmerLists().Clear();
+        Image.AddNewIsmerLine(std::make_shared<TIsmerLine>(TPoint{100, 100}, end, 1));
+        QImage picture(300, 300, QImage::Format_RGB32);
+        picture.fill(Qt::white);
+        QPainter canvas(&picture);
+        canvas.setPen(QPen(Qt::black, 2));
+        Image.PrintIsmer(canvas, {}, 1, {});
+        canvas.end();
+        const QPoint middle(50 + end.X / 2, 50 + end.Y / 2);
+        int black = 0;
+        for (int y = -5; y <= 5; ++y)
+            for (int x = -5; x <= 5; ++x)
+                black += picture.pixelColor(middle + QPoint(x, y)) == Qt::black;
+        EXPECT_GE(black, 20) << end.X << ", " << end.Y;
+    }
+}
+
 } // namespace

@@ -103,13 +103,14 @@ void ThxMeasuringCustomLabel::DrawLabel(const TToolCanvas &canvas, const QString
         painter.drawRect(QRect(ToQPoint(corner), box).adjusted(0, 0, -1, -1));
     }
     painter.setPen(Qt::black);
-    const int shadow = canvas.Printing() ? RoundTo(canvas.PenWidth()) : std::max(letter / 8, 1);
+    const auto drawText = canvas.Printing() ? DrawOutlinedText : DrawShadowedText;
+    const int edge = canvas.Printing() ? RoundTo(canvas.PenWidth()) : std::max(letter / 8, 1);
     for (int i = 0; i < lines.size(); ++i) {
         const int x = corner.X + margin, y = corner.Y + margin + i * lineHeight;
         if (PaintBackground)
             DrawTextAt(painter, x, y, lines[i]);
         else
-            DrawShadowedText(painter, x, y, shadow, lines[i]);
+            drawText(painter, x, y, edge, lines[i]);
     }
     painter.restore();
 }

@@ -20,8 +20,8 @@ QPointF TOverlayCanvas::Place(QPointF viewPoint) const
 void TOverlayCanvas::Polyline(const QPolygonF &points) const
 {
     if (!FPrint.ColorPrint) {
-        FCanvas.setPen(QPen(Qt::black, FPrint.PenWidth));
-        FCanvas.drawPolyline(points.translated(FPrint.PenWidth, FPrint.PenWidth));
+        FCanvas.setPen(QPen(Qt::black, 3 * FPrint.PenWidth));
+        FCanvas.drawPolyline(points);
     }
     FCanvas.setPen(QPen(FPrint.ColorPrint ? Qt::red : Qt::white, FPrint.PenWidth));
     FCanvas.drawPolyline(points);
@@ -52,9 +52,8 @@ void TOverlayCanvas::DottedLine(QPointF a, QPointF b) const
         return;
     }
     const double width = std::max(std::round(FPrint.PenWidth / 2), 1.0);
-    const QPointF side(width, width);
-    FCanvas.setPen(QPen(Qt::black, width));
-    FCanvas.drawLine(from + side, to + side);
+    FCanvas.setPen(QPen(Qt::black, 3 * width));
+    FCanvas.drawLine(from, to);
     FCanvas.setPen(QPen(Qt::white, width));
     FCanvas.drawLine(from, to);
 }

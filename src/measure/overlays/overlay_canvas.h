@@ -14,7 +14,7 @@ struct TOverlayPrint {
 };
 
 // The view or the printed sheet that overlays are drawn on; places are canvas pixels of the view.
-// On sheets without colours each line is white with a black copy beside it.
+// On sheets without colours each line is white between black edges.
 class TOverlayCanvas {
 public:
     TOverlayCanvas(QPainter &canvas, const TOverlayFrame &view, const TOverlayPrint &print = {})

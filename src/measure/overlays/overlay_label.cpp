@@ -92,11 +92,14 @@ void TOverlayLabel::Draw(const TOverlayCanvas &canvas) const
     const QSizeF size(empty ? rect.width() * print.Mxprn : metrics.horizontalAdvance(Text) + 2 * margin.x(),
                       rect.height() * print.Myprn);
     QPointF pos = canvas.Place(rect.topLeft());
-    if (canvas.View().CanvasSize.isEmpty()) // printing
+    const bool printing = canvas.View().CanvasSize.isEmpty();
+    if (printing)
         pos = WholeIn(VisibleRect(painter), {pos, size}, print.PenWidth, EndDistance * print.Mxprn);
     if (!FBoxed && !empty) {
-        DrawShadowedText(painter, pos.x(), pos.y(), std::max(ShadowOf(fontHeight), RoundTo(print.PenWidth)),
-                         Text);
+        if (printing)
+            DrawOutlinedText(painter, pos.x(), pos.y(), RoundTo(print.PenWidth), Text);
+        else
+            DrawShadowedText(painter, pos.x(), pos.y(), ShadowOf(fontHeight), Text);
         return;
     }
     painter.setPen(QPen(print.ColorPrint ? LabelFrame : QColor(Qt::gray), print.PenWidth));

@@ -43,8 +43,8 @@ void TIsmerCanvas::DrawPath(const QPainterPath &path, const QColor &color) const
 {
     FCanvas.setBrush(Qt::NoBrush);
     if (FPrint) {
-        FCanvas.setPen(QPen(Qt::black, FPenWidth));
-        FCanvas.drawPath(path.translated(FPenWidth, FPenWidth));
+        FCanvas.setPen(QPen(Qt::black, 3 * FPenWidth));
+        FCanvas.drawPath(path);
     }
     FCanvas.setPen(QPen(FPrint ? QColor(Qt::white) : color, FPenWidth));
     FCanvas.drawPath(path);
@@ -56,7 +56,7 @@ void TIsmerCanvas::DrawText(QPointF topLeft, const QString &text) const
     const QSizeF size(metrics.horizontalAdvance(text), metrics.height());
     topLeft = WholeIn(VisibleRect(FCanvas), {topLeft, size}, FPenWidth, FPenWidth);
     if (FPrint)
-        DrawShadowedText(FCanvas, topLeft.x(), topLeft.y(), FPenWidth, text);
+        DrawOutlinedText(FCanvas, topLeft.x(), topLeft.y(), FPenWidth, text);
     else
         DrawTextBox(FCanvas, topLeft.x(), topLeft.y(), text);
 }

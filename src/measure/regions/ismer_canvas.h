@@ -34,7 +34,7 @@ public:
     QPoint Place(TPoint stored, double storedZoom) const;
     QSizeF Scale(double storedZoom) const; // canvas pixels of a stored one
 
-    // On paper in white with a black copy beside it, whatever the colour.
+    // On paper in white between black edges, whatever the colour.
     void DrawPath(const QPainterPath &path, const QColor &color) const;
     void DrawText(QPointF topLeft, const QString &text) const;
     void DrawTextAbove(QPointF bottomLeft, const QString &text) const;

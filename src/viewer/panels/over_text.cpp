@@ -183,14 +183,6 @@ TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShow
     return text;
 }
 
-void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const QString &text)
-{
-    canvas.setPen(Qt::black);
-    for (const QPoint side : {QPoint(-1, -1), {1, -1}, {-1, 1}})
-        DrawTextAt(canvas, x + side.x() * outline, y + side.y() * outline, text);
-    DrawShadowedText(canvas, x, y, outline, text);
-}
-
 void DrawDarkText(QPainter &canvas, double x, double y, int, const QString &text)
 {
     canvas.setPen(Qt::black);

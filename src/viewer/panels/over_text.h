@@ -33,8 +33,6 @@ TImageViewOverText GetOverText(TIsobr &image, const TIsobrPanelData &data, TShow
 // How letters stand out from what lies below them. The edge is as wide as the canvas's pen.
 using TDrawText = void (*)(QPainter &canvas, double x, double y, int edge, const QString &text);
 
-// White letters with black all around, which can be read on white paper too.
-void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const QString &text);
 // Black letters for paper on the screen, where outlined ones would be blots.
 void DrawDarkText(QPainter &canvas, double x, double y, int edge, const QString &text);
 

@@ -180,28 +180,30 @@ TEST(ViewOutput, MeasurementsLieOnTheirPixels)
     }
 }
 
-// Where a picture leaves the paper white, the patient's name must still be there.
-TEST(ViewOutput, TextsOnWhitePaperHaveBlackOnAllSides)
+// Where the paper or the picture is white, the patient's name must still be there.
+TEST(ViewOutput, TextsHaveBlackOnAllSides)
 {
     TPanelWindow window(1, {404, 404}, {.ShowInfoMode = imText, .ShowScrollBar = false});
     window.Panel().SetColRowCount(1, 1);
-    window.Load({.Width = 400, .Height = 100});
-    TPrintDataItem item;
-    item.FillPrintData(window.View(), 0, 0, 4, 4, 3, 3, pdPaper);
-    item.ImageViewOverText = {};
-    item.ImageViewOverText.TextArr[isLeftTop] = {"H"};
-    QImage sheet(1616, 1616, QImage::Format_RGB32);
-    sheet.fill(Qt::white);
-    QPainter canvas(&sheet);
-    item.Draw(canvas);
-    canvas.end();
-    // Across a leg of the letter: black, white, black.
-    const int frame = 2 * item.PenWidth, y = frame + item.FontHeight * 2 / 5;
-    QString colors;
-    for (int x = frame; x < frame + item.FontHeight / 3; ++x)
-        if (const QChar color = Level(sheet, x, y) > 127 ? 'w' : 'b'; !colors.endsWith(color))
-            colors += color;
-    EXPECT_TRUE(colors.contains("bwb")) << colors.toStdString();
+    window.Load({.Width = 400, .Height = 100, .Value = [](int, int) { return 1000; }});
+    for (const TPrintDest dest : {pdPaper, pdDicom, pdFile}) {
+        TPrintDataItem item;
+        item.FillPrintData(window.View(), 0, 0, 4, 4, 3, 3, dest);
+        item.ImageViewOverText = {};
+        item.ImageViewOverText.TextArr[isLeftTop] = {"H"};
+        QImage sheet(1616, 1616, QImage::Format_RGB32);
+        sheet.fill(Qt::white);
+        QPainter canvas(&sheet);
+        item.Draw(canvas);
+        canvas.end();
+        // Across a leg of the letter: black, white, black.
+        const int frame = dest == pdFile ? 0 : 2 * item.PenWidth, y = frame + item.FontHeight * 2 / 5;
+        QString colors;
+        for (int x = frame; x < frame + item.FontHeight / 3; ++x)
+            if (const QChar color = Level(sheet, x, y) > 127 ? 'w' : 'b'; !colors.endsWith(color))
+                colors += color;
+        EXPECT_TRUE(colors.contains("bwb")) << dest << ": " << colors.toStdString();
+    }
 }
 
 // Seen on a screen, a line of one pixel would vanish in a large picture.

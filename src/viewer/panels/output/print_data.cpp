@@ -36,11 +36,6 @@ TRectF Inset(const TRectF &rect, int border)
     return {rect.Left + size, rect.Top + size, rect.Right - size, rect.Bottom - size};
 }
 
-TDrawText TextOn(TPrintDest dest)
-{
-    return dest == pdPaper ? DrawOutlinedText : DrawShadowedText;
-}
-
 QRectF ToQRectF(const TRectF &rect)
 {
     return {rect.Left, rect.Top, rect.Width(), rect.Height()};
@@ -155,7 +150,7 @@ void TPrintDataItem::PrintImageOverlay(QPainter &canvas) const
         && 15 * metrics.horizontalAdvance('0') < DestRectClient.Width()) {
         const float left = limits.Left;
         DrawOverText(canvas, DestRectClient, ImageViewOverText, DestRectRefImage.Height(), 0, limits,
-                     TextOn(PrintDest));
+                     DrawOutlinedText);
         if (RefImage)
             limits.Left = left;
     }
@@ -196,7 +191,7 @@ void TPrintDataItem::PrintMeasurements(QPainter &canvas, const TRectF &limits) c
         {PositionInParent.X, PositionInParent.Y, static_cast<float>(Mx), static_cast<float>(My), inColor});
     takePen();
     DrawScaleRulers(canvas, Inset(DestRectClient, inColor ? 0 : 2 * PenWidth), dest, limits,
-                    image.ScaleX() / (zoom * Mx), image.ScaleY() / (zoom * My), TextOn(PrintDest));
+                    image.ScaleX() / (zoom * Mx), image.ScaleY() / (zoom * My), DrawOutlinedText);
 
     const TOverlayCanvas target(
         canvas, {TImageView::GetImageCanvasPos(ImageViewArea.ImageViewPos, zoom), zoom},
