@@ -108,6 +108,25 @@ TEST_F(LinesAndLabels, APrintedLineNearAnEdgeKeepsItsWholeValue)
     EXPECT_EQ(width, 6) << "the pen is the caller's";
 }
 
+TEST_F(LinesAndLabels, APrintedMarkLeavesTheValueLegible)
+{
+    DrawByDrags(ThxMeasuringArrow::ID, {{50, 60}, {120, 100}});
+    Edited.Edited("8888", true);
+    const QRect label = LabelBox();
+    const TPointF grip = CanvasToImage(ToPoint(label.center()), Area);
+    Drag(grip, {120, 100}); // over the mark at the arrow's end
+    QImage sheet(900, 700, QImage::Format_RGB32);
+    sheet.fill(Qt::black);
+    QPainter canvas(&sheet);
+    Tools().Print(canvas, Scale(), Area, {0, 0, 1, 1, true});
+    canvas.end();
+    const QRect box = LabelBox(sheet);
+    ASSERT_TRUE(box.contains(ToQPoint(Canvas({120, 100}))));
+    for (int y = box.top(); y <= box.bottom(); ++y)
+        for (int x = box.left(); x <= box.right(); ++x)
+            ASSERT_NE(sheet.pixelColor(x, y), Qt::yellow) << x << ", " << y;
+}
+
 TEST_F(LinesAndLabels, ADraggedLabelStaysAndAResizedOneKeepsItsOtherEdge)
 {
     DrawByDrags(ThxMeasuringLine::ID, {{200, 100}, {280, 180}});

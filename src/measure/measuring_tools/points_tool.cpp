@@ -30,13 +30,16 @@ int TPointsTool::VisiblePoints() const
 void TPointsTool::DrawAll(const TToolCanvas &canvas, int pointCount, const TMeasuringScale &scale)
 {
     DrawLines(canvas, pointCount, scale);
+    if (canvas.Printing()) // a large mark would hide a digit
+        DrawPoints(canvas, pointCount);
     for (int i = 0; i < static_cast<int>(FLabels.size()); ++i) {
         if (Drawing() && FMeasuringStage < LabelStage(i))
             continue;
         if (const QStringList text = GetLabelText(i, scale); !text.isEmpty())
             FLabels[i].DrawLabel(canvas, text, LabelLinkPoint(i));
     }
-    DrawPoints(canvas, pointCount);
+    if (!canvas.Printing())
+        DrawPoints(canvas, pointCount);
 }
 
 void TPointsTool::Draw(QPainter &canvas, const TMeasuringScale &scale, const TImageViewArea &area)
