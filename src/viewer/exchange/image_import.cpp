@@ -3,7 +3,9 @@
 #include "dicom/dataset.h"
 #include "foundation/application.h"
 #include "foundation/message_dialog.h"
+#include "imaging/graphics/tiff_graphic.h"
 #include "platform/errors.h"
+#include "platform/files/byte_stream.h"
 #include "platform/files/native_files.h"
 #include "platform/files/paths.h"
 #include "platform/text/byte_text.h"
@@ -39,6 +41,14 @@ bool StaysInFolder(const QString &fileID)
     return std::ranges::none_of(fileID.split('\\'), [](const QString &part) {
         return part.isEmpty() || part == ".." || part.contains('/') || part.contains(':');
     });
+}
+
+bool HasMorePages(const QString &fileName)
+{
+    if (!fileName.endsWith(".tif", Qt::CaseInsensitive) && !fileName.endsWith(".tiff", Qt::CaseInsensitive))
+        return false;
+    TFileStream file(fileName, TFileMode::OpenRead);
+    return TTiffGraphic().GetImageCount(file) > 1;
 }
 
 // False when the user wants no more.
@@ -120,9 +130,10 @@ IIsobr TImageImport::ImportImageFile(const std::filesystem::path &file)
     const QString shownName = NameForPeople(file);
     FFile = QFile::decodeName(QByteArray::fromStdString(file.string()));
     FStopped = !FProgress.Step(shownName);
+    FLeftPages = false;
     if (FStopped)
         return nullptr;
-    return TryImport(ImportFailure(shownName), [&](TIsobr &image) {
+    const IIsobr imported = TryImport(ImportFailure(shownName), [&](TIsobr &image) {
         const TOpenableName openable(file);
         const QString &name = openable.Name();
         if (name.endsWith(".IMG", Qt::CaseInsensitive)) {
@@ -130,8 +141,13 @@ IIsobr TImageImport::ImportImageFile(const std::filesystem::path &file)
             image.LoadFromFileImg(name, tpGray, mode);
         } else {
             image.LoadFromFile(name);
+            FLeftPages = HasMorePages(name);
         }
     });
+    if (imported && FLeftPages)
+        FMissing.push_back(
+            {{}, "В файле несколько страниц, импортирована только первая: " + shownName, {FFile}});
+    return imported;
 }
 
 void TImageImport::ImportChosenFile(const QString &fileName)

@@ -21,6 +21,7 @@ public:
     IIsobr TryImport(const QString &failure, const std::function<void(TIsobr &)> &read);
     IIsobr ImportImageFile(const std::filesystem::path &file);
     IIsobr ImportImageFile(const QString &fileName);
+    bool LeftPages() const { return FLeftPages; }   // in the last file, which the image is but the first of
     void ImportChosenFile(const QString &fileName); // the same, and tells of unknown formats
     // The images that a DICOMDIR lists. The user is asked whether to go on behind one that
     // cannot be read; false when the answer concerns the whole import.
@@ -41,8 +42,8 @@ private:
     bool FStopped = false;
     const int FLastStudyBefore; // its serial number
     std::vector<IIsobr> FImported;
-    bool FUnknownFormat = false; // of the last file
-    QString FFile;               // under way
+    bool FUnknownFormat = false, FLeftPages = false; // of the last file
+    QString FFile;                                   // under way
     QStringList FErrors, FImportedFiles;
     TLeftOutLines FMissing;
 };

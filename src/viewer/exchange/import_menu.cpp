@@ -105,7 +105,7 @@ void TImportMenu::ImportFolder(const QString &folder)
     std::vector<TFilesToDelete::TFile> imported;
     for (const std::filesystem::path &name : found.Files) {
         TFilesToDelete::TFile file(name, top);
-        if (const IIsobr image = import.ImportImageFile(name)) {
+        if (const IIsobr image = import.ImportImageFile(name); image && !import.LeftPages()) {
             file.Image = image;
             imported.push_back(std::move(file));
         }

@@ -296,6 +296,28 @@ TEST_F(ExchangeWindow, OnlySavedFilesAreDeletedFromTheFolder)
     FrameSettings() = {};
 }
 
+TEST_F(ExchangeWindow, AFileWhosePagesDidNotAllComeStays)
+{
+    for (const QStringList &pages : {QStringList{"xc:red"}, QStringList{"xc:red", "xc:blue"}})
+        RunProgram("convert", QStringList{"-size", "9x7"} + pages
+                                  << Files.filePath(QString("%1.tif").arg(pages.size())));
+    Open(1, raRedakt);
+    WaitForImages();
+    const int before = Frame().Images().Count();
+    FrameSettings().ImportFolderDefault = Files.path();
+    FrameSettings().DeleteFolderAfterImport = true;
+    WhenAsked([](QWidget &question) { Click(question, "Yes"); }); // whose they are
+    Frame().ImportMenu().ImportFolder(Files.path());
+    EXPECT_EQ(Frame().Images().Count(), before + 2);
+    EXPECT_TRUE(Notice().contains(Files.filePath("2.tif"))) << Notice().toStdString();
+    EXPECT_FALSE(Notice().contains("1.tif"));
+    for (const IIsobr &image : Frame().Images().Images())
+        image->SetIsSavedBD(true);
+    Frame().ImportMenu().ImagesSaved();
+    EXPECT_EQ(QDir(Files.path()).entryList(QDir::Files), QStringList("2.tif"));
+    FrameSettings() = {};
+}
+
 TEST_F(ExchangeWindow, WhatIsCutOffOrGoneIsTold)
 {
     OpenEmpty();
