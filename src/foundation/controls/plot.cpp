@@ -191,9 +191,13 @@ void TPlot::DrawAxes(QPainter &canvas, const TPlotArea &area, const QPalette &pa
         canvas.drawText(QRect(0, pixel - line / 2, r.left() - kGap, line), Qt::AlignRight | Qt::AlignVCenter,
                         LabelText(y));
     }
-    const int widest = std::max(metrics.horizontalAdvance(LabelText(area.MinX)),
-                                metrics.horizontalAdvance(LabelText(area.MaxX)));
-    for (const double x : AxisLabels(area.MinX, area.MaxX, r.width() / (2 * widest + kGap), BottomStep)) {
+    int widest = 0;
+    std::vector<double> labels = {area.MinX, area.MaxX};
+    for (int pass = 0; pass < 2; ++pass) { // those between two whole numbers can have decimals
+        widest = std::max(widest, WidestLabel(labels, metrics));
+        labels = AxisLabels(area.MinX, area.MaxX, r.width() / (2 * widest + kGap), BottomStep);
+    }
+    for (const double x : labels) {
         const int pixel = RoundTo(area.XToPixel(x));
         canvas.setPen(grid);
         canvas.drawLine(pixel, r.top(), pixel, r.bottom());

@@ -50,6 +50,26 @@ TEST(Plot, APeakBetweenManyPointsIsSeen)
     EXPECT_LE(red, 3);
 }
 
+TEST(Plot, NumbersOfTheBottomAxisStayApart)
+{
+    for (const double last : {0.3, 2.0, 5.0, 3000.0}) {
+        TPlot plot = Histogram({{0, 0}, {last, 1}});
+        plot.LeftMaximum = 2;
+        const QImage image = plot.ToImage({1000, 300}, QFont(), QPalette(Qt::black));
+        const QRect axes = plot.Area(image.rect(), QFont()).Rect;
+        const auto numbersAt = [&](int x) {
+            return image.copy(x, axes.bottom() + 2, 1, image.height() - axes.bottom() - 2);
+        };
+        std::vector<int> grid;
+        for (int x = axes.left() + 1; x < axes.right(); ++x)
+            if (image.pixel(x, axes.top() + 2) != image.pixel(axes.left() + 1, axes.top() + 2))
+                grid.push_back(x);
+        ASSERT_GE(grid.size(), 2U) << last;
+        for (std::size_t i = 1; i < grid.size(); ++i)
+            EXPECT_EQ(numbersAt((grid[i - 1] + grid[i]) / 2), numbersAt(0)) << last << " after line " << i;
+    }
+}
+
 TEST(Plot, OddDataAndSizes)
 {
     const double nan = std::numeric_limits<double>::quiet_NaN();
