@@ -152,6 +152,10 @@ TEST_F(Overlays, ValuesAreThoseOfTheImage)
                             .arg(std::nearbyint(std::sqrt(squares / 99))));
     Image->SetScaleY(1);
     EXPECT_TRUE(Texts()[3].endsWith("Sq: 0.5"));
+    Image->SetScaleX(24.68);
+    Image->SetScaleY(61.7);
+    EXPECT_EQ(Texts()[0], "1234");
+    EXPECT_EQ(Texts()[5], "1234 (90°)");
 }
 
 TEST_F(Overlays, AnglesAreThoseInThePatient)

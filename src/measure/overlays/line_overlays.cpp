@@ -111,7 +111,7 @@ double TkivIsmerLine::LengthPix() const
 void TkivIsmerLine::CalcValue()
 {
     if (Isobr() && FLabel)
-        FLabel->Text = FloatToStr(Length(), 3);
+        FLabel->Text = WholeDigitsToStr(Length(), 3);
 }
 
 TOverlayDrawing TkivIsmerLine::EndDrawing(const TOverlayFrame &view)
@@ -366,7 +366,7 @@ void TkivIsmerUgol90::CalcValue()
         SetEnd(0, Foot(Ends(frame)[1], frame), frame);
     }
     if (Isobr() && FLabel)
-        FLabel->Text = FloatToStr(Length(), 3) + QStringLiteral(" (90°)");
+        FLabel->Text = WholeDigitsToStr(Length(), 3) + QStringLiteral(" (90°)");
 }
 
 QPointF TkivIsmerUgol90::Foot(QPointF from, const TOverlayFrame &view)
