@@ -61,7 +61,7 @@ bool AskPrintedSheets(TPrintSheets &sheets, std::vector<int> &tabs)
 
     const bool isRange = dialog.printRange() == QAbstractPrintDialog::PageRange;
     const int first = isRange ? std::clamp(dialog.fromPage(), 1, sheets.Count()) : 1,
-              last = isRange ? std::clamp(dialog.toPage(), first, sheets.Count()) : sheets.Count();
+              last = isRange ? std::clamp(dialog.toPage(), first, sheets.Count()) : sheets.PrintedCount();
     tabs.resize(static_cast<std::size_t>(last - first + 1));
     std::iota(tabs.begin(), tabs.end(), first - 1);
     return true;

@@ -62,6 +62,15 @@ int TPrintSheets::PagesBegin() const
     return static_cast<int>(FProtocolViewList.size()) - (FProtocolSeparately ? 0 : 1);
 }
 
+// Automatic sheets keep one ready for the next image.
+int TPrintSheets::PrintedCount() const
+{
+    int count = Count();
+    while (count > 1 && !ProtocolView(count - 1) && Capture(count - 1, pdPaper).empty())
+        --count;
+    return count;
+}
+
 int TPrintSheets::TabIndex() const
 {
     return TabControl1->currentIndex();

@@ -20,6 +20,7 @@ public:
     QHBoxLayout &TabRow() const { return *FTabRow; } // has room behind the tabs
 
     int Count() const { return PagesBegin() + static_cast<int>(FPages.size()); }
+    int PrintedCount() const; // without the empty ones at the end, but the first
     int TabIndex() const;
     void SetTabIndex(int value);
     TfrmPanelImageAllPrint *Page(int tab) const; // null for one that only has a protocol page

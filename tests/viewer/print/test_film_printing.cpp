@@ -89,6 +89,7 @@ TEST_F(PrintWindow, FilmsShowTheSheetsAsTheyWere)
     Open();
     Sheets().SetTarget({true, Film, {}});
     Form->Action(paAddPage).trigger();
+    Form->Action(paAddPage).trigger(); // with nothing left to show
     QList<QImage> sheets;
     for (const int tab : {0, 1}) {
         sheets += QImage(GetFilmSize(Film).Pixels, QImage::Format_RGB32);

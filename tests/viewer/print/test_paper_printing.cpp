@@ -15,6 +15,7 @@
 #include <QDir>
 #include <QFile>
 #include <QImage>
+#include <QRadioButton>
 #include <QScopeGuard>
 #include <QSpinBox>
 
@@ -83,6 +84,39 @@ TEST_F(PrintWindow, TheNextSheetGoesOnWithTheStudy)
     Form->Action(paClearAll).trigger();
     EXPECT_EQ(Sheets().Count(), 1);
     EXPECT_EQ(Numbers(0), (std::vector{0, 0, 0, 0, 0, 0}));
+}
+
+TEST_F(PrintWindow, EmptySheetsAtTheEndArePrintedOnlyOnRequest)
+{
+    using TTabs = std::vector<int>;
+    const auto asked = [this](int from = 0, int to = 0) {
+        WhenAsked([=](QWidget &dialog) {
+            if (from > 0) {
+                dialog.findChild<QRadioButton *>("printRange")->click();
+                dialog.findChild<QSpinBox *>("to")->setValue(to);
+                dialog.findChild<QSpinBox *>("from")->setValue(from);
+            }
+            static_cast<QDialog &>(dialog).accept();
+        });
+        TTabs tabs;
+        EXPECT_TRUE(AskPrintedSheets(Sheets(), tabs));
+        return tabs;
+    };
+    AddImages(8);
+    TPrintedProtocol protocol;
+    protocol.Data.Protocol = "Протокол";
+    Open(protocol);
+    for (int i = 0; i < 3; ++i)
+        Form->Action(paAddPage).trigger();
+    EXPECT_EQ(asked(), (TTabs{0, 1}));
+    EXPECT_EQ(asked(2, 3), (TTabs{1, 2}));
+    Panel(0).ClearPanel(true);
+    EXPECT_EQ(asked(), (TTabs{0, 1})) << "one between others";
+    Panel(1).ClearPanel(true);
+    EXPECT_EQ(asked(), TTabs{0}) << "the only one";
+    Sheets().SetProtocolSeparately(true);
+    Form->Action(paProtocol).trigger();
+    EXPECT_EQ(asked(), TTabs{0}) << "the protocol";
 }
 
 TEST_F(PrintWindow, ThePaletteGoesBackToTheDefault)

@@ -161,7 +161,8 @@ void StartDICOMPrint(const TPrintSheets &sheets, const TDICOMPrinterData &printe
 {
     TFilms films;
     TImageCopies copies;
-    for (int tab = 0; tab < sheets.Count(); ++tab) {
+    const int count = sheets.PrintedCount();
+    for (int tab = 0; tab < count; ++tab) {
         if (!sheets.Page(tab))
             continue;
         films.push_back(sheets.Capture(tab, pdDicom));
