@@ -410,6 +410,7 @@ TEST_F(MeasurementDialog, ExportsATableOfFixedColumns)
 {
     SetZoom(1);
     DrawRectangle({10, 10}, {20, 20});
+    Image()->OblastjList().Items(0)->SetGlubinaMM(12.5);
     const QString fileName = Package.filePath("regions.txt");
     const std::unique_ptr<TIsobrItemList> images = Panel().GetListActiveImages();
     ExportRegions(*images, fileName, false);
@@ -421,6 +422,7 @@ TEST_F(MeasurementDialog, ExportsATableOfFixedColumns)
     EXPECT_EQ(lines[0].mid(109, 15), "  плотн. средн.");
     EXPECT_EQ(lines[1].size(), 154);
     EXPECT_EQ(lines[1].mid(124, 15).trimmed(), "100");
+    EXPECT_EQ(lines[1].mid(139, 15).trimmed(), "12.5") << "millimetres";
     EXPECT_EQ(lines[2], lines[1]);
 }
 

@@ -6,6 +6,7 @@
 #include "measure/regions/oblastj.h"
 #include "platform/files/byte_stream.h"
 #include "platform/text/code_page.h"
+#include "platform/text/locale_text.h"
 #include "viewer/measuring/region_values.h"
 
 #include <QFile>
@@ -32,11 +33,15 @@ QString Header()
 }
 
 // Who reads the table must not take pixels for millimetres.
-QString Size(const TOblastj &region, double centimetres, int power)
+QString Unit(const TOblastj &region, int power)
 {
     static const QString units[] = {" pix", " pix2", " pix3"};
-    return RegionSizeText(region, centimetres, power)
-           + (region.Isobr()->Calibrated() ? QString() : units[power - 1]);
+    return region.Isobr()->Calibrated() ? QString() : units[power - 1];
+}
+
+QString Size(const TOblastj &region, double centimetres, int power)
+{
+    return RegionSizeText(region, centimetres, power) + Unit(region, power);
 }
 
 QString RegionLine(const TIsobr &image, const TOblastj &region)
@@ -50,7 +55,7 @@ QString RegionLine(const TIsobr &image, const TOblastj &region)
                  Size(region, region.PerimetrSM(), 1), Size(region, region.PloshSM(), 2),
                  Size(region, region.VolumeSM(), 3), QString::number(region.PlotnostjSum()),
                  QString::number(region.PlotnostjSredn()), QString::number(region.CountPointImage()),
-                 Size(region, region.GlubinaMM() / 10, 1)});
+                 WholeDigitsToStr(region.GlubinaMM(), 3) + Unit(region, 1)});
 }
 
 std::string ReadTable(const QString &fileName)
