@@ -156,10 +156,12 @@ TEST_F(Fluorograph, PrintsOnePatient)
         Trigger("Печать изображений");
         std::set<IProtocolItem> studies;
         for (QWidget *child : Window.findChildren<QWidget *>())
-            if (auto *const form = dynamic_cast<TfrmPrintIsobr *>(child))
+            if (auto *const form = dynamic_cast<TfrmPrintIsobr *>(child)) {
+                EXPECT_FALSE(form->Action(paProtocol).isEnabled()) << "which names the patient";
                 for (QWidget *part : form->findChildren<QWidget *>())
                     if (const auto *const panel = dynamic_cast<TPanelImage *>(part))
                         studies.merge(Studies(*panel));
+            }
         EXPECT_EQ(Owner.Printed, std::pair(card, 1));
         return studies;
     };

@@ -3,6 +3,7 @@
 #include "foundation/application.h"
 #include "foundation/controls/arrow_button.h"
 #include "foundation/window_placement.h"
+#include "image_model/study/study_item.h"
 #include "viewer/frame/actions/action_table.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/window_notices.h"
@@ -275,7 +276,11 @@ void TfrmPrintIsobr::CreateFirstPage()
         page->LoadPanelsDefault();
     FSheets->AddPage(std::move(page));
     FSheets->SetProtocol(
-        [this] { return BuildProtocolViews(FProtocol.Data, FProtocol.Report, PaperPrinter()); },
+        [this] {
+            return PatientAnonymization // it names the patient
+                       ? TProtocolViews()
+                       : BuildProtocolViews(FProtocol.Data, FProtocol.Report, PaperPrinter());
+        },
         settings.ProtocolSeparately);
 }
 
@@ -304,5 +309,9 @@ std::intptr_t TfrmPrintIsobr::HandleFormMessage(const TFormMessage &message)
             RepaintChanges(*panel, message);
     if (FPanelImage)
         RepaintChanges(*FPanelImage, message);
+    if (message.Msg == WM_MODULE_NOTIFY && message.WParam == mePatientNames) {
+        FSheets->BuildProtocol();
+        EnableProtocol();
+    }
     return 0;
 }

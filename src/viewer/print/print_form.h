@@ -124,6 +124,7 @@ private:
     void DropImages(TImageView &view, const QMouseEvent &event);
 
     void SetTarget(const TPrintTarget &target);
+    void EnableProtocol();
     TDICOMPrinterData StoredPrinter() const;
     void ChoosePaperPrinter();
     void ChooseDICOMPrinter();

@@ -194,14 +194,19 @@ void TfrmPrintIsobr::SetTarget(const TPrintTarget &target)
     QString printer = PaperPrinter().printerName();
     if (target.DICOMPrinter) {
         FSheets->SetProtocolVisible(false);
-        Action(paProtocol).setChecked(false);
         printer = QStringLiteral("%1 - %2 %3 %4")
                       .arg(StoredPrinter().Description, target.Film.PageFormat, target.Film.MediumType,
                            target.Film.Orientation == dpoLandSCape ? "L" : "P");
     }
     FSheets->SetTarget(target);
-    Action(paProtocol).setEnabled(!target.DICOMPrinter && FSheets->HasProtocol());
+    EnableProtocol();
     setWindowTitle("Печать изображений: " + printer);
+}
+
+void TfrmPrintIsobr::EnableProtocol()
+{
+    Action(paProtocol).setEnabled(!FSheets->Target().DICOMPrinter && FSheets->HasProtocol());
+    Action(paProtocol).setChecked(FSheets->ProtocolVisible());
 }
 
 // Of an unknown printer everything is empty.

@@ -40,6 +40,7 @@ public:
 
     // Built anew for another paper.
     void SetProtocol(std::function<TProtocolViews()> build, bool separately);
+    void BuildProtocol();
     void SetProtocolSeparately(bool value);
     bool HasProtocol() const { return !FProtocolViewList.empty(); }
     bool ProtocolVisible() const { return FProtocolVisible; }
@@ -53,7 +54,6 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
-    void BuildProtocol();
     int PagesBegin() const; // the first tab with a page of images
     void UpdateTabs(int index);
     void ShowTab();

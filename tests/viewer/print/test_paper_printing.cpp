@@ -6,6 +6,7 @@
 #include "support/input.h"
 #include "support/programs.h"
 #include "support/stuck_disk.h"
+#include "viewer/panels/window_notices.h"
 #include "viewer/print/paper_delivery.h"
 #include "viewer/print/paper_printing.h"
 #include "viewer/print/sheet_export.h"
@@ -162,6 +163,32 @@ TEST_F(PrintWindow, TheProtocolLiesOnTheFirstSheets)
     shown.trigger();
     EXPECT_EQ(Sheets().Count(), 1);
     EXPECT_EQ(Numbers(0).front(), 1);
+}
+
+TEST_F(PrintWindow, TheProtocolStaysOutWhileNamesAreHidden)
+{
+    const auto restore = qScopeGuard([] { PatientAnonymization = false; });
+    const auto hideNames = [](bool value) {
+        PatientAnonymization = value;
+        BroadcastToForms(WM_MODULE_NOTIFY, mePatientNames, value);
+    };
+    const auto isPrinted = [&] {
+        PrintSheets(Sheets(), {0});
+        return RunProgram("pdftotext", {Folder.filePath("sheets.pdf"), "-"}).contains("Иванов");
+    };
+    AddImages(1);
+    TPrintedProtocol protocol;
+    protocol.Data.Protocol = "Пациент Иванов";
+    hideNames(true);
+    Open(protocol);
+    QAction &shown = Form->Action(paProtocol);
+    EXPECT_FALSE(shown.isEnabled());
+    hideNames(false);
+    shown.trigger();
+    EXPECT_TRUE(isPrinted());
+    hideNames(true);
+    EXPECT_FALSE(shown.isEnabled() || shown.isChecked());
+    EXPECT_FALSE(isPrinted());
 }
 
 TEST_F(PrintWindow, SheetsBecomePictures)
