@@ -158,6 +158,23 @@ TEST_F(Clicks, OnASheetLeaveTheKeysWhereTheyWere)
     EXPECT_EQ(sheet.ScrollPos(), position) << "after a text";
 }
 
+TEST_F(Clicks, ThatDragAnEdgeResizeTheImagesOfASheet)
+{
+    TPrintSheets &sheets = OpenPrintWindow().Sheets();
+    for (const bool isFilm : {false, true}) {
+        sheets.SetTarget({isFilm, {"14INX17IN", "BLUE FILM", dpoPortrait}, {10, 10, 10, 10}});
+        const QWidget &page = *sheets.PanelImagePrintCurr();
+        const QRect whole = page.geometry();
+        const auto drag = [&](QPoint from, QPoint by) { RealInput::Drag(page, from, from + by); };
+        drag({page.width() - 2, 100}, {-50, 0});
+        EXPECT_EQ(page.geometry(), whole.adjusted(0, 0, -50, 0)) << isFilm;
+        drag({2, 2}, {30, 20});
+        EXPECT_EQ(page.geometry(), whole.adjusted(30, 20, -50, 0)) << isFilm;
+        drag({page.width() - 2, 100}, {500, 0}); // beyond the sheet
+        EXPECT_TRUE(page.parentWidget()->rect().contains(page.geometry())) << isFilm;
+    }
+}
+
 TEST_F(Clicks, OnAFilmLeaveTheKeysToItsSlider)
 {
     const TfrmKino &kino = OpenFilm();

@@ -126,7 +126,8 @@ void TSheetEdges::Drag(QPoint delta)
         area.setTop(area.top() + delta.y());
     if (FResizeMode & Qt::BottomEdge)
         area.setBottom(area.bottom() + delta.y());
-    const QRect sheet = page.parentWidget()->rect().adjusted(1, 1, -1, -1);
+    // That of a film fills the sheet.
+    const QRect sheet = page.parentWidget()->rect().adjusted(1, 1, -1, -1).united(page.geometry());
     if (area.width() < SmallestSide || area.height() < SmallestSide || !sheet.contains(area))
         return;
     SPoint += delta;
