@@ -106,8 +106,6 @@ void TPrintSheets::UpdateTabs(int index)
         TabControl1->setCurrentIndex(std::clamp(index, 0, Count() - 1));
     }
     TabControl1->updateGeometry(); // a hidden one forgets to
-    for (int i = 0; i < Count(); ++i)
-        PlacePage(i);
     ShowTab();
 }
 
@@ -126,6 +124,7 @@ void TPrintSheets::ShowTab()
 void TPrintSheets::AddPage(std::unique_ptr<TfrmPanelImageAllPrint> page)
 {
     FPages.push_back(std::move(page));
+    PlacePage(Count() - 1);
     UpdateTabs(Count() - 1);
 }
 
@@ -234,6 +233,9 @@ void TPrintSheets::SetProtocolVisible(bool value)
         return;
     const int index = TabIndex();
     FProtocolVisible = value;
+    const int placed = value ? static_cast<int>(FProtocolViewList.size()) : 1; // the others stay as they are
+    for (int i = 0; i < placed; ++i)
+        PlacePage(i);
     UpdateTabs(value ? index + static_cast<int>(FProtocolViewList.size()) - 1 : index);
 }
 

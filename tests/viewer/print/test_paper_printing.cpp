@@ -191,6 +191,30 @@ TEST_F(PrintWindow, TheProtocolStaysOutWhileNamesAreHidden)
     EXPECT_FALSE(isPrinted());
 }
 
+TEST_F(PrintWindow, OtherSheetsLeaveTheAreaThatTheUserHasMade)
+{
+    AddImages(20);
+    TPrintedProtocol protocol;
+    protocol.Data.Protocol = "Протокол";
+    Open(protocol);
+    const QRect whole = Sheets().Page(0)->geometry(), first(30, 40, 200, 300), second(50, 60, 220, 250);
+    Sheets().MovePage(first);
+    Form->Action(paAddPage).trigger();
+    EXPECT_EQ(Sheets().Page(1)->geometry(), whole);
+    Sheets().MovePage(second);
+    Form->Action(paAddPage).trigger();
+    Form->Action(paDeletePage).trigger();
+    EXPECT_EQ(Sheets().Page(0)->geometry(), first);
+    EXPECT_EQ(Sheets().Page(1)->geometry(), second);
+
+    Form->Action(paProtocol).trigger();
+    EXPECT_GT(Sheets().Page(0)->y(), Sheets().ProtocolView(0)->geometry().bottom());
+    EXPECT_EQ(Sheets().Page(1)->geometry(), second);
+    Form->Action(paProtocol).trigger();
+    EXPECT_EQ(Sheets().Page(0)->geometry(), whole);
+    EXPECT_EQ(Sheets().Page(1)->geometry(), second);
+}
+
 TEST_F(PrintWindow, SheetsBecomePictures)
 {
     AddImages(8);
