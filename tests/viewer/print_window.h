@@ -1,6 +1,7 @@
 #pragma once
 
 #include "support/files.h"
+#include "viewer/frame/frame_settings.h"
 #include "viewer/made_images.h"
 #include "viewer/print/print_form.h"
 
@@ -23,6 +24,7 @@ protected:
         printer.setFullPage(true);
         printer.setResolution(300);
     }
+    ~PrintWindow() override { FrameSettings() = {}; }
 
     void AddImages(int count, TMadeImage made = {})
     {

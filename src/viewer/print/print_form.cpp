@@ -5,6 +5,7 @@
 #include "foundation/window_placement.h"
 #include "image_model/study/study_item.h"
 #include "viewer/frame/actions/action_table.h"
+#include "viewer/frame/frame_settings.h"
 #include "viewer/panels/scroll_bar.h"
 #include "viewer/panels/window_notices.h"
 #include "viewer/print/sheet_edges.h"
@@ -74,10 +75,12 @@ TfrmPrintIsobr::TfrmPrintIsobr(QWidget *parent, const TdtmAnalisIMG &dataModule,
       FSettingsFile(settingsFile),
       FPrintNew(printNew)
 {
-    if (FSettingsFile.isEmpty())
+    if (FSettingsFile.isEmpty()) {
         SetStandalonePrintSettings(printNew);
-    else
+    } else {
+        FrameSettings().LoadFrameSettings(FSettingsFile); // no viewer may have done so
         LoadPrintSettings(printNew, FSettingsFile);
+    }
     CreateActions();
 
     auto *const splitter = new QSplitter;

@@ -1,5 +1,6 @@
 #include "viewer/print_window.h"
 
+#include "foundation/settings_file.h"
 #include "platform/errors.h"
 #include "support/dialog_answers.h"
 #include "support/full_disk.h"
@@ -118,6 +119,26 @@ TEST_F(PrintWindow, EmptySheetsAtTheEndArePrintedOnlyOnRequest)
     Sheets().SetProtocolSeparately(true);
     Form->Action(paProtocol).trigger();
     EXPECT_EQ(asked(), TTabs{0}) << "the protocol";
+}
+
+// Also where no viewer has been opened before.
+TEST_F(PrintWindow, TheDefaultWindowIsTheSites)
+{
+    AddImages(1, {.Value = [](int x, int y) { return 10 * x + y; }});
+    const auto width = [this](const QString &settingsFile) {
+        Form = std::make_unique<TfrmPrintIsobr>(nullptr, DataModule, Images, TPrintedProtocol(), settingsFile,
+                                                false);
+        for (const QMenu *menu : Form->findChildren<QMenu *>())
+            if (menu->title() == "Установка окна")
+                menu->actions().front()->trigger();
+        return Panel(0).ImageView(0)->IsobrData()->WindowWidth;
+    };
+    const int usual = width({});
+    const QString fileName = Folder.filePath("viewer.ini");
+    TIniFileKIV file(fileName);
+    file.WriteInteger("Анализ изображений", "WindowWidthOptimalScale", 50);
+    file.Save();
+    EXPECT_NEAR(width(fileName), 1.5 * usual, 1);
 }
 
 TEST_F(PrintWindow, ThePaletteGoesBackToTheDefault)
