@@ -28,12 +28,12 @@ name, *numbers, description = struct.unpack('<13s12d5i80s', header)
 width, height, count, kind, size = numbers[12:]
 assert size == len(pixels) == width * height * count * 2
 print(name.rstrip(b'\0').decode(), *['%g' % n for n in numbers[:16]], description.rstrip(b'\0').decode('cp1251'))
-stored, intercept = sys.argv[1], int(sys.argv[2])
+stored, slope, intercept = sys.argv[1], float(sys.argv[2]), int(sys.argv[3])
 for i in range(count):
     image = array.array('h' if kind == 4 else 'H', pixels[i * size // count:(i + 1) * size // count])
-    for n, name in enumerate(sys.argv[3:]):
+    for n, name in enumerate(sys.argv[4:]):
         values = array.array(stored, open(name, 'rb').read())
-        if list(image) == [v + intercept for v in values]:
+        if list(image) == [max(round(slope * v + intercept), -32768) for v in values]:
             print(n)
 libc = ctypes.CDLL(None)
 libc.sem_open.restype = ctypes.c_void_p
@@ -54,7 +54,7 @@ QString ReadAsProgram(const std::vector<IIsobr> &images, const QStringList &argu
 
 // A slice as a file of a device, with values over the whole range of its numbers.
 template <class T>
-void WriteSlice(const QString &fileName, int number, int intercept)
+void WriteSlice(const QString &fileName, int number, const char *modality, const char *slope, int intercept)
 {
     std::vector<T> values(12 * 8);
     for (std::size_t i = 0; i < values.size(); ++i)
@@ -64,7 +64,7 @@ void WriteSlice(const QString &fileName, int number, int intercept)
     data.AddVariant(0x0008, 0x0005, "ISO_IR 192");
     data.AddVariant(0x0008, 0x0016, "1.2.840.10008.5.1.4.1.1.2");
     data.AddVariant(0x0008, 0x0018, "1.2.3." + std::to_string(number));
-    data.AddVariant(0x0008, 0x0060, "CT");
+    data.AddVariant(0x0008, 0x0060, modality);
     data.AddVariant(0x0008, 0x103E, "Грудь" + std::string(100, 'x'));
     data.AddVariant(0x0020, 0x0013, number);
     for (const auto &[element, texts] :
@@ -75,6 +75,7 @@ void WriteSlice(const QString &fileName, int number, int intercept)
     for (int i = 0; i < 2; ++i)
         data.Add(0x0028, 0x0030).SetAsString(i, i == 0 ? "0.75" : "0.5");
     data.AddVariant(0x0028, 0x1052, std::to_string(intercept));
+    data.AddVariant(0x0028, 0x1053, slope);
     object->SaveToFile(fileName);
 }
 
@@ -84,20 +85,25 @@ TEST(VolumeExport, ProgramsFindTheVolumeThatTheFilesHold)
 {
     const struct {
         const char *Stored;
-        void (*Write)(const QString &, int, int);
-        int Intercept, Added; // Added: to the stored values, as far as the block has them so
+        void (*Write)(const QString &, int, const char *, const char *, int);
+        const char *Modality, *Slope;
+        int Intercept;
+        bool AsStored;
         const char *Kind;
-    } cases[] = {{"H", WriteSlice<std::uint16_t>, -1024, -1024, "4"},
-                 {"H", WriteSlice<std::uint16_t>, 0, 0, "5"},
-                 {"h", WriteSlice<std::int16_t>, 0, 0, "4"},
-                 {"h", WriteSlice<std::int16_t>, -1024, 0, "4"}};
+    } cases[] = {{"H", WriteSlice<std::uint16_t>, "CT", "1", -1024, false, "4"},
+                 {"H", WriteSlice<std::uint16_t>, "CT", "1", 0, true, "5"},
+                 {"h", WriteSlice<std::int16_t>, "CT", "1", 0, true, "4"},
+                 {"h", WriteSlice<std::int16_t>, "CT", "1", -1024, false, "4"},
+                 {"h", WriteSlice<std::int16_t>, "CT", "0.5", 0, false, "4"},
+                 {"h", WriteSlice<std::int16_t>, "PT", "0.0001", 0, true, "4"}};
     for (const auto &c : cases) {
         const QTemporaryDir folder;
         std::vector<IIsobr> images;
-        QStringList arguments = {c.Stored, QString::number(c.Added)};
+        QStringList arguments = {c.Stored, c.AsStored ? "1" : c.Slope,
+                                 QString::number(c.AsStored ? 0 : c.Intercept)};
         for (const int number : {2, 1, 3}) {
             const QString name = folder.filePath(QString("%1.dcm").arg(number));
-            c.Write(name, number, c.Intercept);
+            c.Write(name, number, c.Modality, c.Slope, c.Intercept);
             RunProgram("dcmdump", {"+W", folder.path(), name});
             arguments += name + ".0.raw";
             images.push_back(std::make_shared<TIsobr>());
@@ -107,7 +113,7 @@ TEST(VolumeExport, ProgramsFindTheVolumeThatTheFilesHold)
         EXPECT_EQ(ReadAsProgram(images, arguments),
                   QString("Velmarin3Dv1 0.5 0.75 3 -5 7 3 1 0 0 0 1 0 12 8 3 %1 Грудь%2 1 0 2")
                       .arg(c.Kind, QString(74, 'x')))
-            << c.Stored << c.Intercept;
+            << c.Stored << ' ' << c.Modality << ' ' << c.Slope << ' ' << c.Intercept;
     }
 }
 

@@ -165,7 +165,9 @@ void TVolumeBlock::WriteImage(std::size_t index, std::uint8_t *block) const
     const TImgRef pixels(image);
     const auto width = static_cast<std::size_t>(image.Width());
     const double slope = Slope(image), intercept = image.RescaleIntercept();
-    const bool converts = FSigned && !IsSigned(image);
+    // A density has one unit. Other numbers stored with a sign stay so: their slope could take them
+    // out of 16 bits.
+    const bool isSigned = IsSigned(image), converts = FSigned && (!isSigned || image.CT_Modality());
     std::uint8_t *target = block + RandomSize + HeaderSize + ImageSize() * index;
     for (int y = 0; y < image.Height(); ++y, target += 2 * width) {
         const std::uint8_t *const row = image.GetLines(0, y);
@@ -179,7 +181,8 @@ void TVolumeBlock::WriteImage(std::size_t index, std::uint8_t *block) const
             std::uint16_t value = row[x];
             if (image.BitCount() == 16) {
                 std::memcpy(&value, row + 2 * x, sizeof value);
-                value = static_cast<std::uint16_t>(RoundTo<std::int16_t>(slope * value + intercept));
+                const int stored = isSigned ? static_cast<std::int16_t>(value) : value;
+                value = static_cast<std::uint16_t>(RoundTo<std::int16_t>(slope * stored + intercept));
             }
             std::memcpy(target + 2 * x, &value, sizeof value);
         }
