@@ -2,10 +2,15 @@
 
 #include <QCoreApplication>
 #include <QEventLoop>
+#include <QFile>
 #include <QFileInfo>
 #include <QProcess>
 
+#include <climits>
 #include <stdexcept>
+
+#include <dlfcn.h>
+#include <link.h>
 
 namespace {
 
@@ -52,12 +57,27 @@ qint64 RunProgram(const QString &fileName, const QStringList &arguments, const T
     return id;
 }
 
+QString ModuleFolder()
+{
+    static const char here = 0;
+    Dl_info file{};
+    link_map *library = nullptr;
+    char folder[PATH_MAX];
+    // The name alone could be one in what was the current folder when it was loaded.
+    if (dladdr1(&here, &file, reinterpret_cast<void **>(&library), RTLD_DL_LINKMAP) != 0
+        && *library->l_name // a program has none here
+        && dlinfo(library, RTLD_DI_ORIGIN, folder) == 0)
+        return QFile::decodeName(folder);
+    return QCoreApplication::applicationDirPath();
+}
+
 QString FindProgramBeside(const QString &name)
 {
-    for (const QString &fileName : {name + ".exe", name}) {
-        const QFileInfo program(QCoreApplication::applicationDirPath() + '/' + fileName);
-        if (program.isFile())
-            return program.filePath();
-    }
+    for (const QString &folder : {QCoreApplication::applicationDirPath(), ModuleFolder()})
+        for (const QString &fileName : {name + ".exe", name}) {
+            const QFileInfo program(folder + '/' + fileName);
+            if (program.isFile())
+                return program.filePath();
+        }
     return {};
 }

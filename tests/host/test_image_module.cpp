@@ -112,7 +112,8 @@ protected:
                     "insert into KART (NUMBERKART, FAM, IM, OTCH) values (5, 'Иванова', 'Анна', '');"
                     "insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL) values (1, 5, 7);")
                 .arg(Volume->FileName(), Properties->FileName()));
-        void *library = dlopen(IMAGE_MODULE, RTLD_NOW | RTLD_LOCAL);
+        const QString name = QDir().relativeFilePath(IMAGE_MODULE); // as a host may call it
+        void *library = dlopen(QFile::encodeName(name), RTLD_NOW | RTLD_LOCAL);
         ASSERT_TRUE(library) << dlerror();
         auto *create =
             reinterpret_cast<TCreateAnalisImagesModule *>(dlsym(library, kCreateAnalisImagesModule));
@@ -174,6 +175,15 @@ TEST_F(ImageModule, OpensAndClosesProtocolsForItsHost)
     Tell(meCloseProtocol, {5, 7});
     EXPECT_FALSE(first);
     EXPECT_TRUE(Host->Heard.empty()) << "its own message came back";
+}
+
+TEST_F(ImageModule, FindsTheCaptureLibraryBesideItself)
+{
+    ASSERT_NE(QFileInfo(IMAGE_MODULE).absolutePath(), QCoreApplication::applicationDirPath());
+    const QPointer<QWidget> viewer =
+        Module->ShowAnalisImagesForm(raRedakt, {{-1, 5, 7, ptDiagnost}}, ptDiagnost, 0);
+    ASSERT_TRUE(viewer);
+    EXPECT_TRUE(Action(*viewer, "Ввод видео").isVisible());
 }
 
 TEST_F(ImageModule, ShowsAnAtlasWhoseStudiesOpenInViewers)

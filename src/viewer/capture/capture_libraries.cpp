@@ -1,13 +1,17 @@
 #include "viewer/capture/capture_libraries.h"
 
+#include "foundation/run_program.h"
 #include "platform/files/paths.h"
 
 void TCaptureLibrary::Load()
 {
     if (Loaded())
         return;
-    FLibrary.setFileName(ProgramFolder() + '/' + FName);
-    if (!FLibrary.load())
+    const auto loadFrom = [this](const QString &folder) {
+        FLibrary.setFileName(folder + '/' + FName);
+        return FLibrary.load();
+    };
+    if (!loadFrom(ProgramFolder()) && !loadFrom(ModuleFolder()))
         return;
     const auto resolve = [this](const char *name, auto &function) {
         function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(FLibrary.resolve(name));
