@@ -12,6 +12,7 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
+#include <QScopedValueRollback>
 
 namespace {
 
@@ -58,10 +59,14 @@ bool CanEdit(const TframeAnalisIsobr &frame)
     return false;
 }
 
-QStringList WaitingScans()
+bool IsImportingScans = false;
+
+QStringList FilesOf(const TScans &scans)
 {
-    const QString folder = LocalPath(FrameSettings().PathImagesICR);
-    return folder.isEmpty() ? QStringList() : ListFiles(folder, "*.icr"); // "" would name the current one
+    QStringList files;
+    for (const TScan &scan : scans)
+        files += scan.FileName;
+    return files;
 }
 
 QString DescriptionOf(const QFileInfo &scan)
@@ -141,11 +146,30 @@ void ImportDicomImagesFromDirectory(TframeAnalisIsobr &frame, const QString &pat
         ImportImagesFromDicomFiles(frame, ListFiles(path, "*.dcm"));
 }
 
-void ImportImagesICR(TframeAnalisIsobr &frame)
+TScans WaitingScans()
 {
-    const QStringList files = WaitingScans();
-    if (files.isEmpty())
+    TScans scans;
+    if (const QString folder = LocalPath(FrameSettings().PathImagesICR);
+        !folder.isEmpty()) // which would name the current one
+        for (const QString &file : ListFiles(folder, "*.icr")) {
+            const QFileInfo scan(file);
+            scans.push_back(
+                {file, scan.size(), scan.lastModified(), QFileInfo(DescriptionOf(scan)).lastModified()});
+        }
+    return scans;
+}
+
+bool AreScansImported()
+{
+    return IsImportingScans;
+}
+
+void ImportImagesICR(TframeAnalisIsobr &frame, const TScans &scans)
+{
+    if (scans.empty())
         return;
+    const QStringList files = FilesOf(scans);
+    QScopedValueRollback importing(IsImportingScans, true);
     const TWaitCursor wait;
     frame.Images().AddNewSeries();
     TImageImport import(frame, static_cast<int>(files.size()));
@@ -162,6 +186,7 @@ void ImportImagesICR(TframeAnalisIsobr &frame)
             if (QFile::remove(file))
                 QFile::remove(DescriptionOf(QFileInfo(file)));
     const QString told = SetAside(files);
+    IsImportingScans = false;
     import.Finish();
     if (told.isEmpty())
         return;
@@ -171,9 +196,9 @@ void ImportImagesICR(TframeAnalisIsobr &frame)
         frame.ShowLeftOut("Проверьте снимки сканера.", {TLeftOutLine{{}, told}});
 }
 
-void SetAsideImagesICR()
+void SetAsideImagesICR(const TScans &scans)
 {
-    if (const QString told = SetAside(WaitingScans()); !told.isEmpty())
+    if (const QString told = SetAside(FilesOf(scans)); !told.isEmpty())
         ShowMessageDlg("Нет открытого окна с исследованием.\r\n" + told, mtWarning, {mbOK});
 }
 

@@ -2,7 +2,10 @@
 
 #include "platform/byte_buffer.h"
 
+#include <QDateTime>
 #include <QStringList>
+
+#include <vector>
 
 class TframeAnalisIsobr;
 
@@ -14,10 +17,21 @@ void ImportImagesFromDicomFiles(TframeAnalisIsobr &frame, const QString &path, c
 bool HaveDicomFiles(const QString &path, const QStringList &studyUIDs);             // each of these studies
 void ImportDicomImagesFromDirectory(TframeAnalisIsobr &frame, const QString &path); // its ".dcm" files
 
-// What waits in the scanner's folder leaves it: a file is deleted when a window that edits has its
-// image, all others go into a subfolder, of which the user is told.
-void ImportImagesICR(TframeAnalisIsobr &frame);
-void SetAsideImagesICR(); // when no window is there to take them
+// A picture in the scanner's folder, and when it and its description changed last.
+struct TScan {
+    QString FileName;
+    qint64 Size = 0;
+    QDateTime Changed, DescriptionChanged;
+    bool operator==(const TScan &) const = default;
+};
+using TScans = std::vector<TScan>;
+TScans WaitingScans();
+
+// They leave the scanner's folder: a file is deleted when a window that edits has its image, all
+// others go into a subfolder, of which the user is told.
+void ImportImagesICR(TframeAnalisIsobr &frame, const TScans &scans = WaitingScans());
+void SetAsideImagesICR(const TScans &scans); // when no window is there to take them
+bool AreScansImported();                     // just now: they are still in the folder
 
 // These delete a file when a window that edits has its image, and leave all others.
 void ImportImageXRayVideo(TframeAnalisIsobr &frame, const QString &fileName);

@@ -26,7 +26,7 @@ namespace {
 
 constexpr int HeaderSize = 8;
 constexpr std::uint32_t LargestData = 1 << 30;
-constexpr auto ScannerWritesFor = 1s; // after it has told of its files
+constexpr auto ScannerWritesFor = 1s; // after it has told of its files, or changed one
 
 bool IsOfThisUser(const QLocalSocket &sender)
 {
@@ -45,12 +45,22 @@ bool IsOpen(const TframeAnalisIsobr &frame)
 // The window may be gone by then, and what was meant for it is for no other.
 void ImportScansLater(const QPointer<TframeAnalisIsobr> &frame)
 {
-    QTimer::singleShot(ScannerWritesFor, qApp, TGuardedHandler(qApp, [frame] {
-                           if (!frame || !IsOpen(*frame))
-                               return SetAsideImagesICR();
-                           const TWindowCommand command(frame);
-                           ImportImagesICR(*frame);
-                       }));
+    const auto import = [frame, before = WaitingScans()] {
+        if (AreScansImported())
+            return ImportScansLater(frame);
+        TScans scans = WaitingScans();
+        // The clock of the scanner's folder may be another one.
+        const auto isChanging = [&before](const TScan &scan) {
+            return std::ranges::find(before, scan) == before.end();
+        };
+        if (std::erase_if(scans, isChanging) > 0)
+            ImportScansLater(frame);
+        if (!frame || !IsOpen(*frame))
+            return SetAsideImagesICR(scans);
+        const TWindowCommand command(frame);
+        ImportImagesICR(*frame, scans);
+    };
+    QTimer::singleShot(ScannerWritesFor, qApp, TGuardedHandler(qApp, import));
 }
 
 QString Utf16Text(const QByteArray &data)

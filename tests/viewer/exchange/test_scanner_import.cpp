@@ -131,6 +131,45 @@ TEST_F(ScannerImport, AStopKeepsAllAside)
     ExpectSetAside(Told, {"a.icr", "a.INI", "b.icr", "b.ini", "c.icr", "c.INI"});
 }
 
+TEST_F(ScannerImport, WaitsForWhatTheScannerStillWrites)
+{
+    OpenStudy(raRedakt);
+    Scan("a");
+    Scan("b", 0);
+    QTimer scanner;
+    int missing = 16;
+    QObject::connect(&scanner, &QTimer::timeout, [&] {
+        QFile file(Files.filePath("b.icr"));
+        ASSERT_TRUE(file.open(QIODevice::Append));
+        file.write("a");
+        if (--missing == 0)
+            scanner.stop();
+    });
+    scanner.start(100);
+    EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+    EXPECT_TRUE(QTest::qWaitFor([this] { return Arrived() == 2; }, 20000));
+    EXPECT_EQ(Notice(), "");
+    EXPECT_TRUE(QTest::qWaitFor([this] { return FilesIn(Files.path()).isEmpty(); }));
+}
+
+TEST_F(ScannerImport, ASecondImportWaitsForTheFirst)
+{
+    OpenStudy(raRedakt);
+    Scan("a");
+    Write("b.icr", {});
+    const QByteArray slow = QFile::encodeName(Files.filePath("b.ini")); // nobody writes into it
+    ASSERT_EQ(mkfifo(slow.constData(), 0600), 0);
+    EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+    WhenAsked([&](QWidget &) {
+        EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+        QTest::qWait(1500); // its turn would be now
+        ReadNextMessage();
+        close(open(slow.constData(), O_WRONLY | O_NONBLOCK)); // lets the reader go
+    });
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !Told.isEmpty(); }, 20000));
+    EXPECT_EQ(Arrived(), 1);
+}
+
 TEST_F(ScannerImport, WhatComesForAWindowThatGoesIsKeptAside)
 {
     for (const bool isSaving : {true, false}) {
