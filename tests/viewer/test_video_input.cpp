@@ -4,6 +4,7 @@
 #include "platform/files/temp_folder.h"
 #include "support/dialog_answers.h"
 #include "support/full_disk.h"
+#include "support/test_host.h"
 #include "viewer/capture/capture_libraries.h"
 #include "viewer/tools/remote_video.h"
 
@@ -201,6 +202,25 @@ TEST_F(RemoteVideo, ShowsPicturesUntilTheSourceStops)
     Source->disconnectFromHost();
     ExpectError();
     EXPECT_TRUE(ShowsRed()) << "the last picture stays";
+}
+
+TEST(RemoteVideoSources, AreListedByName)
+{
+    const TdtmAnalisIMG dataModule(std::make_shared<TTestHost>(R"(
+        insert into VIDEO_REMOTE_CONFIG values ('Кабинет 2', 'b', 1);
+        insert into VIDEO_REMOTE_CONFIG values ('кабинет 1', 'a', 1);
+        insert into VIDEO_REMOTE_CONFIG values ('Ёлкин', 'c', 1);)"));
+    TfrmRemoteVideo window(dataModule);
+    window.show();
+    QStringList names;
+    WhenDroppedDown([&](QWidget &menu) {
+        for (const QAction *source : menu.actions())
+            names += source->text();
+        menu.close();
+    });
+    window.findChild<QPushButton *>("BitBtn1")->click();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !names.isEmpty(); }));
+    EXPECT_EQ(names.join(", ").toStdString(), "Ёлкин, кабинет 1, Кабинет 2");
 }
 
 TEST_F(RemoteVideo, RefusesImpossibleLengths)

@@ -111,7 +111,7 @@ void TfrmRemoteVideo::ShowSources(const QWidget &button)
         if (!cdsRemoteVideoConfig.Database)
             throw std::runtime_error("Нет соединения с базой данных.");
         cdsRemoteVideoConfig.Open("SELECT * FROM VIDEO_REMOTE_CONFIG");
-        cdsRemoteVideoConfig.WithEachRecord([this] {
+        for (cdsRemoteVideoConfig.First(); !cdsRemoteVideoConfig.Eof(); cdsRemoteVideoConfig.Next()) {
             const auto text = [this](const char *field) {
                 return cdsRemoteVideoConfig.FieldByName(field).AsString();
             };
@@ -119,7 +119,7 @@ void TfrmRemoteVideo::ShowSources(const QWidget &button)
             const int port = cdsRemoteVideoConfig.FieldByName("PORT").AsInteger();
             ConnectHandler(PopupMenu1.addAction(QString(name).replace('&', "&&")), &QAction::triggered, this,
                            [this, name, host, port] { Connect(name, host, port); });
-        });
+        }
     }
     PopupMenu1.popup(button.mapToGlobal(QPoint(0, button.height())));
 }
