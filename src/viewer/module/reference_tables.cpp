@@ -3,10 +3,13 @@
 #include "database/database_error.h"
 #include "database/ib_utils.h"
 #include "database/update_writer.h"
+#include "foundation/controls/grid/db_grid.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
 #include "platform/files/byte_stream.h"
 #include "platform/main_thread.h"
+
+#include <QApplication>
 
 namespace {
 
@@ -27,6 +30,28 @@ void SetRetrieveProtocolText(TField &field, const QString &text)
         }
     }
     field.Clear();
+}
+
+// The table hears of a cell only when the user leaves it.
+bool IsCellTyped(const TkivClientDataSet &table)
+{
+    const QWidget *const editor = QApplication::focusWidget();
+    for (const QWidget *widget = editor; widget; widget = widget->parentWidget())
+        if (const auto *const grid = dynamic_cast<const ThxDBGrid *>(widget))
+            return grid != editor && grid->DataSet() == &table;
+    return false;
+}
+
+// A window may show it, where a row that somebody is typing stays.
+void ReadAnew(TkivClientDataSet &table)
+{
+    if (!table.Database || table.State() != dsBrowse || IsCellTyped(table))
+        return;
+    try {
+        table.Reload();
+    } catch (const std::exception &) {
+        table.Close(); // whoever needs it next tries again, and is told
+    }
 }
 
 } // namespace
@@ -74,9 +99,8 @@ TReferenceTables::TReferenceTables(TIBDatabase *hostDatabase)
 
 void TReferenceTables::CloseDataSets()
 {
-    FDICOMPrinters.Table.Close();
-    FDICOMServers.Table.Close();
-    FRusLatTable.Table.Close();
+    for (TReferenceTable *const table : {&FDICOMPrinters, &FDICOMServers, &FRusLatTable})
+        ReadAnew(table->Table);
     FLetters = std::shared_ptr<const TLetters>();
 }
 

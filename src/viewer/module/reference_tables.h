@@ -33,7 +33,7 @@ public:
     TkivClientDataSet &GetDICOMServersDataSet() { return FDICOMServers.DataSet(); }
     TkivClientDataSet &GetRusLatTableDataSet();
     TkivClientDataSet &OpenProtezKatalog() { return FProtezKatalog.DataSet(); }
-    // They are read anew when next needed; the catalogue stays open.
+    // They are read anew, but for one in which somebody is typing; the catalogue stays as it is.
     void CloseDataSets();
 
     TReferenceItems GetDICOMPrinters() { return FDICOMPrinters.Items("DESCRIPTION"); }

@@ -5,6 +5,8 @@
 #include "viewer/reference/reference_grid.h"
 
 #include <QLineEdit>
+#include <QPointer>
+#include <QTest>
 #include <QTreeWidgetItem>
 
 #include <gtest/gtest.h>
@@ -75,6 +77,20 @@ TEST_F(ReferenceEditor, StoresTheFirstRowOfATableThatIsHalfTypedWhenItCloses)
     frame->findChild<QLineEdit *>()->setText("Шарик");
     frame.reset();
     EXPECT_EQ(Host->Database.RunSQL("select LEXEM_TEXT from DGN_LEX_IMG where LEXEM_GROUP = 47;"), "Шарик");
+}
+
+TEST_F(ReferenceEditor, GoesOnWithWhatIsTypedWhenTheHostHasTheTablesReadAnew)
+{
+    std::unique_ptr<QWidget> frame(Open(50));
+    Parent.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&Parent));
+    TypeText(*frame, "Н");
+    const QPointer editor = frame->findChild<QLineEdit *>();
+    editor->setText("Новый");
+    DataModule.ReferenceTables().CloseDataSets();
+    ASSERT_TRUE(editor && editor->isVisible());
+    frame.reset();
+    EXPECT_EQ(Host->Database.RunSQL("select DESCRIPTION from DICOM_SERVERS;"), "Новый");
 }
 
 TEST_F(ReferenceEditor, LeavesOtherNodesToTheHost)

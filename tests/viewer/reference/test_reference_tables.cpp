@@ -45,6 +45,22 @@ TEST(ReferenceTables, GiveNewRowsAFreeNumber)
     EXPECT_EQ(tables.GetDicomServerData(4)->HostName, "pacs");
 }
 
+TEST(ReferenceTables, AreReadAnewUnderTheHandsOfWhoeverEditsThem)
+{
+    THostDatabase host("insert into DICOM_SERVERS values (4, 'PACS', 'Архив', 'pacs', 104, 1);");
+    TReferenceTables tables(&host.Connection);
+    const TkivClientDataSet &servers = tables.GetDICOMServersDataSet();
+    TkivClientDataSet &printers = tables.GetDICOMPrintersDataSet();
+    printers.Append();
+    printers.FieldByName("DESCRIPTION").SetValue("Плёнка");
+    host.RunSQL("insert into DICOM_SERVERS values (5, 'NEW', 'Новый', 'new', 104, 1);");
+    tables.CloseDataSets();
+    EXPECT_EQ(servers.RecordCount(), 2);
+    EXPECT_EQ(printers.FieldByName("DESCRIPTION").AsString(), "Плёнка");
+    printers.Post();
+    EXPECT_EQ(host.RunSQL("select DESCRIPTION from DICOM_PRINTERS;"), "Плёнка");
+}
+
 TEST(ReferenceTables, RetrieveProtocolIsATextForPeople)
 {
     TReferenceTables tables(nullptr);
