@@ -98,6 +98,8 @@ int ShowImages(const QStringList &arguments)
 int main(int argc, char **argv)
 {
     qputenv("QT_ENABLE_HIGHDPI_SCALING", "0");
+    for (const char *factors : {"QT_SCALE_FACTOR", "QT_SCREEN_SCALE_FACTORS"})
+        qunsetenv(factors);
     qputenv("QT_QPA_PLATFORM", "xcb");
     THostApplication application(argc, argv);
     if (argc != 5)

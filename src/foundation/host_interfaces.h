@@ -30,7 +30,8 @@ class TIniFileKIV;
 // Everything runs on the main thread. A host is built with the compiler, the Qt and the
 // headers of the module, linked with its libraries `database` and `platform` and with
 // `fbclient` (docs/example_host.cpp is a small one), and
-// - sets QT_ENABLE_HIGHDPI_SCALING=0 and QT_QPA_PLATFORM=xcb before it makes its application;
+// - sets QT_ENABLE_HIGHDPI_SCALING=0 and QT_QPA_PLATFORM=xcb before it makes its application, and
+//   removes QT_SCALE_FACTOR and QT_SCREEN_SCALE_FACTORS, which would coarsen the images;
 // - catches exceptions in the notify() of its application class, as Qt carries none, and
 //   shows their texts, which are written for the user;
 // - ends with QCoreApplication::quit(), which asks every window, not with exit();
