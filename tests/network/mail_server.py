@@ -1,6 +1,7 @@
 """A mail server behind TLS that wants a login: mail_server.py PORT FOLDER CERTIFICATE.
 
-The certificate's file holds its key too. Each accepted message leaves its parts in the folder.
+The certificate's file holds its key too. Each accepted message leaves its parts in the folder, and in
+one below it that is named by its first receiver.
 """
 
 import asyncio
@@ -32,10 +33,13 @@ class Mailbox:
         headers["Receivers"] = ", ".join(envelope.rcpt_tos)
         headers["Dated"] = str(bool(message["Date"].datetime and message["Message-ID"]))
         lines = [f"{name}: {value}\n" for name, value in headers.items()]
+        mailbox = folder / envelope.rcpt_tos[0]
+        mailbox.mkdir(exist_ok=True)
         for part in message.iter_parts():
             name = part.get_filename() or "text"
             lines.append(f"{name}: {part.get_content_type()} {part.get_content_charset()}\n")
-            (folder / name).write_bytes(part.get_payload(decode=True))
+            for place in (folder, mailbox):
+                (place / name).write_bytes(part.get_payload(decode=True))
         (folder / "headers").write_text("".join(lines), encoding="utf-8")
         return "250 OK"
 

@@ -136,11 +136,11 @@ int SyntaxOfStored(int stored, int wanted)
 }
 
 // Whether the pixel data of an unchanged picture can leave as they came; else the picture does.
-bool MayStoredPixelsLeave(const TDicomDataset &object, int wanted)
+bool MayStoredPixelsLeave(const TDicomDataset &object, int wanted, bool isAnonymous)
 {
     const int syntax = SyntaxOfStored(object.StoredSyntax(), wanted);
     return ArePixelsFitFor(object, syntax)
-           && !(PatientAnonymization && !IsNativeSyntax(syntax) && MayFramesHoldTexts(object));
+           && !(isAnonymous && !IsNativeSyntax(syntax) && MayFramesHoldTexts(object));
 }
 
 } // namespace
@@ -158,7 +158,7 @@ int ExportSyntax(TFormatExportDicomFiles format, int bitCount)
 
 void TIsobr::SaveToStreamDicom(TByteStream &stream, int transferSyntax)
 {
-    const std::unique_ptr<TDicomDataset> object = MakeDicomObject(transferSyntax);
+    const std::unique_ptr<TDicomDataset> object = MakeDicomObject(transferSyntax, PatientAnonymization);
     object->SaveToStream(stream, {.TransferSyntax = transferSyntax});
 }
 
@@ -179,17 +179,17 @@ void TIsobr::SaveToFileDicom(const QString &fileName, const QString &sourceAETit
 
 void TIsobr::SaveToFileDicom(const QString &fileName, int transferSyntax, const QString &sourceAETitle)
 {
-    const std::unique_ptr<TDicomDataset> object = MakeDicomObject(transferSyntax);
+    const std::unique_ptr<TDicomDataset> object = MakeDicomObject(transferSyntax, PatientAnonymization);
     if (!sourceAETitle.isEmpty())
         object->InfoAttributes().AddVariant(0x0002, 0x0016, ToAnsi(sourceAETitle));
     const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
     object->SaveToFile(fileName, {.TransferSyntax = transferSyntax});
 }
 
-std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName)
+std::unique_ptr<TDicomDataset> TIsobr::SaveToFileOfBatch(const QString &fileName, bool isAnonymous)
 {
     int syntax = ExportSyntax(FormatExportDicomFiles, BitCount());
-    std::unique_ptr<TDicomDataset> object = MakeDicomObject(syntax);
+    std::unique_ptr<TDicomDataset> object = MakeDicomObject(syntax, isAnonymous);
     const TWorkPart rest(FIsKino ? 0.5 : 0, 1);
     object->SaveToFile(fileName, {.TransferSyntax = syntax, .OfBatch = true});
     object->Attributes().RemoveImage();
@@ -206,7 +206,7 @@ bool TIsobr::IsSegmentationWithoutData() const
     return attributes.getInteger(0x0028, 0x0010) > 0 || attributes.GetString(0x0008, 0x0016) == Segmentation;
 }
 
-std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
+std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax, bool isAnonymous)
 {
     const std::scoped_lock lock(FLock);
     const bool asItCame = LeavesAsItCame();
@@ -228,7 +228,7 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
             SetWindowToShow(attributes, window, isGrey);
         SetScales(*object, FScaleX, FScaleY);
     }
-    if (Empty() || (asItCame && MayStoredPixelsLeave(*object, transferSyntax))) {
+    if (Empty() || (asItCame && MayStoredPixelsLeave(*object, transferSyntax, isAnonymous))) {
         transferSyntax = SyntaxOfStored(object->StoredSyntax(), transferSyntax);
     } else {
         if (asItCame) {
@@ -242,7 +242,7 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax)
         if (IsLossySyntax(transferSyntax))
             NameLossyCopy(attributes);
     }
-    if (PatientAnonymization)
+    if (isAnonymous)
         HidePatientName(attributes);
     return object;
 }

@@ -87,10 +87,10 @@ std::string TIsobr::ImageProperties()
 }
 
 // The file beside it has the same header, and there it says what is meant to leave the house.
-std::string TIsobr::ImagePropertiesSaveCD()
+std::string TIsobr::ImagePropertiesSaveCD(bool isAnonymous)
 {
     const std::scoped_lock lock(FLock);
-    return WriteImageProperties({.Header = !PatientAnonymization, .Steps = false});
+    return WriteImageProperties({.Header = !isAnonymous, .Steps = false});
 }
 
 std::string TIsobr::GetImagePropertiesLocalDB()

@@ -55,6 +55,10 @@ using IIsobr = std::shared_ptr<TIsobr>;
 using IProtocolItem = std::shared_ptr<TProtocolItem>;
 using ISeriesItem = std::shared_ptr<TSeriesItem>;
 
+// While it is set, patients are shown without their names. What leaves later than it was asked for
+// keeps the value of that moment.
+inline std::atomic<bool> PatientAnonymization = false;
+
 // Where an image's record lies in a file.
 struct TLocalRecordPlace {
     std::int64_t Position = 0, Size = 0;
@@ -330,7 +334,8 @@ public:
     void SaveToFileDicom(const QString &fileName, int transferSyntax, const QString &sourceAETitle = {});
     // One of many files, which SyncFolder brings to the disk together. The result is what the file
     // has, without its pixels.
-    std::unique_ptr<TDicomDataset> SaveToFileOfBatch(const QString &fileName);
+    std::unique_ptr<TDicomDataset> SaveToFileOfBatch(const QString &fileName,
+                                                     bool isAnonymous = PatientAnonymization);
     std::unique_ptr<TDicomDataset> CreateDicomDatasetFromProtocol();
     std::unique_ptr<TDicomDataset> CopyHeader(); // of the pixels as they are now, without them
     bool IsSegmentationWithoutData() const;      // as older versions stored them: it can't leave
@@ -381,7 +386,8 @@ public:
     // is what ImageProperties gives; once the image was changed that raises.
     std::string ImageProperties();
     void SetImageProperties(std::string_view properties);
-    std::string ImagePropertiesSaveCD();     // for packages, whose pixels are as they are now
+    // For packages, whose pixels are as they are now.
+    std::string ImagePropertiesSaveCD(bool isAnonymous = PatientAnonymization);
     std::string GetImagePropertiesLocalDB(); // which has header, look-up table and pixels beside it
 
     // The whole image as one record of the archive. Reading takes every layout that was ever
@@ -521,7 +527,8 @@ private:
     void NameConvertedPixels();
     void BecomeNewObject();
     void KeepHeaderOfFrame(int frame);
-    std::unique_ptr<TDicomDataset> MakeDicomObject(int &transferSyntax); // changed where it must be
+    // The syntax is changed where it must be.
+    std::unique_ptr<TDicomDataset> MakeDicomObject(int &transferSyntax, bool isAnonymous);
     bool LeavesAsItCame();
     std::unique_ptr<TDicomDataset> CopyStoredObject(); // with its pixels if they leave as they came
     void KeepStoredPixels(const TDicomAttributes &source);

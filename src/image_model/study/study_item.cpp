@@ -116,9 +116,9 @@ QString ShownPatientName(const IProtocolItem &study)
     return ShownPatientName(study ? study->ProtocolData().PatientName : QString());
 }
 
-QString ShownPatientName(const QString &name)
+QString ShownPatientName(const QString &name, bool isAnonymous)
 {
-    return PatientAnonymization ? QStringLiteral("Анонимный") : name;
+    return isAnonymous ? QStringLiteral("Анонимный") : name;
 }
 
 TSeriesItem::TSeriesItem(const TSeriesData &data, const IProtocolItem &protocol,

@@ -25,9 +25,6 @@ struct TProtocolDataImageLoad {
     QString Vrath, DomAdres, ArhNumber;
 };
 
-// While it is set, patients are shown without their names.
-inline std::atomic<bool> PatientAnonymization = false;
-
 // A loaded study: its record, and the local database that holds its images.
 class TProtocolItem {
 public:
@@ -60,7 +57,7 @@ std::string CardName(const TImagesProtocolData2 &study, int card);
 
 // The patient's name as people may see it; empty without a study.
 QString ShownPatientName(const IProtocolItem &study);
-QString ShownPatientName(const QString &name);
+QString ShownPatientName(const QString &name, bool isAnonymous = PatientAnonymization);
 
 // A series: it leaves its list when the last image lets go of it.
 class TSeriesItem {

@@ -8,9 +8,9 @@
 #include <vector>
 
 // The name can't be hidden inside a document: it stays in the house while names are hidden.
-inline bool MayLeave(const IIsobr &image)
+inline bool MayLeave(const IIsobr &image, bool isAnonymous = PatientAnonymization)
 {
-    return !PatientAnonymization || image->DicomImageDataType() != ditPDFData;
+    return !isAnonymous || image->DicomImageDataType() != ditPDFData;
 }
 
 // `image` finds the image of an item. Raises when nothing is left.

@@ -19,13 +19,13 @@ namespace {
 // As older discs name it, so that whoever starts it by hand finds it.
 const QString ViewerName = "kzImageViewer", OtherViewerName = "zulImageViewer";
 
-TPackageStudy StudyRecord(const IProtocolItem &item)
+TPackageStudy StudyRecord(const IProtocolItem &item, bool isAnonymous)
 {
     const TImagesProtocolData2 &study = item->ProtocolData();
     const QString sex = study.PatientSex.isNull() ? QString() : QString(study.PatientSex);
     return {study.NumberKartProt,
             study.NumberIsslProt,
-            ShownPatientName(item),
+            ShownPatientName(study.PatientName, isAnonymous),
             study.PatientDateOfBirth,
             sex,
             study.DateTimeIssl,
@@ -33,14 +33,14 @@ TPackageStudy StudyRecord(const IProtocolItem &item)
             study.Vrath};
 }
 
-TPackageImage ImageRecord(TIsobr &image)
+TPackageImage ImageRecord(TIsobr &image, bool isAnonymous)
 {
     const TIsobrDataID id = image.DataID();
     TPackageImage record;
     record.NumberSerii = id.NumberSerii;
     record.NumberIsobr = id.NumberIsobr;
     record.DateTime = id.DateTime;
-    record.ImageProp = image.ImagePropertiesSaveCD();
+    record.ImageProp = image.ImagePropertiesSaveCD(isAnonymous);
     record.IndexInProtocolList = image.Protocol()->SerialNumber();
     return record;
 }
@@ -70,21 +70,21 @@ QString CopyViewerProgram(const QString &program, const QString &folder)
 
 } // namespace
 
-TStudyPackageExport::TStudyPackageExport(const QString &folder)
-    : FFolder(folder), FProgram(FindViewerProgram()), FPackage(folder)
+TStudyPackageExport::TStudyPackageExport(const QString &folder, bool isAnonymous)
+    : FFolder(folder), FProgram(FindViewerProgram()), FIsAnonymous(isAnonymous), FPackage(folder)
 {
 }
 
 void TStudyPackageExport::AddImage(const IIsobr &image)
 {
-    if (!MayLeave(image))
+    if (!MayLeave(image, FIsAnonymous))
         return;
     const IProtocolItem item = image->Protocol();
     const TImgRef pixels(*image);
     if (!FStudies.contains(item))
-        FStudies[item] = FPackage.AddStudy(StudyRecord(item));
-    const QString file = FPackage.AddImage(FStudies[item], ImageRecord(*image));
-    FDirectory.AddDicomDirImageRecords(*image->SaveToFileOfBatch(file),
+        FStudies[item] = FPackage.AddStudy(StudyRecord(item, FIsAnonymous));
+    const QString file = FPackage.AddImage(FStudies[item], ImageRecord(*image, FIsAnonymous));
+    FDirectory.AddDicomDirImageRecords(*image->SaveToFileOfBatch(file, FIsAnonymous),
                                        ToAnsi(QDir(FFolder).relativeFilePath(file).replace('/', '\\')));
 }
 
@@ -103,7 +103,8 @@ QString TStudyPackageExport::Save()
 void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images, TLexemImages &lexems,
                        const QByteArray &protocolDocument)
 {
-    TStudyPackageExport package(folder);
+    const bool isAnonymous = PatientAnonymization;
+    TStudyPackageExport package(folder, isAnonymous);
     const std::vector<IIsobr> leaving = LeaveImagesWithoutDataOut(images);
     TWorkProgress progress("Запись исследований", static_cast<int>(leaving.size()));
     for (const IIsobr &image : leaving) {
@@ -116,7 +117,7 @@ void WriteStudyPackage(const QString &folder, const std::vector<IIsobr> &images,
         WriteWholeFile(folder + "/Autorun.inf",
                        QString("[AutoRun]\r\nopen=" + program + "\r\nicon=" + program + ",0\r\n").toLatin1(),
                        TFileMode::ReplaceUnsynced);
-        if (!protocolDocument.isEmpty() && !PatientAnonymization)
+        if (!protocolDocument.isEmpty() && !isAnonymous)
             WriteWholeFile(folder + "/protocol.pdf", protocolDocument, TFileMode::ReplaceUnsynced);
     });
     progress.SyncOrCancel(folder);

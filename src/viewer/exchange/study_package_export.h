@@ -12,7 +12,8 @@ class TLexemImages;
 // that list them, a DICOMDIR and this program. It goes into an empty folder.
 class TStudyPackageExport {
 public:
-    explicit TStudyPackageExport(const QString &folder); // raises when there is no program to copy
+    // Raises when there is no program to copy.
+    TStudyPackageExport(const QString &folder, bool isAnonymous);
 
     void AddImage(const IIsobr &image); // from any thread
     void AddLexems(TLexemImages &lexems);
@@ -20,6 +21,7 @@ public:
 
 private:
     const QString FFolder, FProgram;
+    const bool FIsAnonymous;
     TStudyPackageWriter FPackage;
     TDicomDirRecords FDirectory;
     std::map<IProtocolItem, TPackageStudy> FStudies;

@@ -39,7 +39,9 @@ protected:
         TDatabaseRIS database(Host->Database.File.FileName());
         TdtbSaveImagesFB volumes(database);
         for (int card : {5, 6}) {
-            const IIsobr image = MakeImage(MakeStudy(card), *MakeSlice(card));
+            const auto slice = MakeSlice(card);
+            slice->Attributes().AddVariant(0x0010, 0x0010, "PATIENT " + std::to_string(card));
+            const IIsobr image = MakeImage(MakeStudy(card), *slice);
             TMemoryStream record;
             image->SaveImageToArhiveStream(record);
             volumes.SaveImageToDatabase(QString("1.%1.7").arg(card), {1, card, false, 45000, ""}, record);
@@ -126,6 +128,36 @@ TEST_F(EMailQueue, EachPatientGetsHisOwnStudy)
         EXPECT_TRUE(QFile::exists(package.filePath("DICOMDIR"))
                     && QFile::exists(package.filePath("lex_img.cds"))
                     && QFile::exists(package.filePath("kzImageViewer.exe")));
+    }
+}
+
+TEST_F(EMailQueue, ALetterLeavesUnderTheNameThatItsRowShows)
+{
+    const auto shown = qScopeGuard([] { PatientAnonymization = false; });
+    for (const int card : {5, 6}) {
+        PatientAnonymization = card == 5;
+        Queue->Push(Letter(card), Account());
+    }
+    PatientAnonymization = true;
+    ExpectStatuses("33");
+
+    TkivClientDataSet &rows = *Queue->findChild<ThxDBGrid *>()->DataSet();
+    QStringList names;
+    rows.WithEachRecord([&] { names += rows.FieldByName("PatientName").AsString(); });
+    EXPECT_EQ(names.join(", "), "Анонимный, Пациент 6");
+    for (const int card : {5, 6}) {
+        SCOPED_TRACE(card);
+        const QTemporaryDir package;
+        RunProgram("python3",
+                   {"-m", "zipfile", "-e",
+                    Mailbox.filePath(QString("patient%1@example.org/Images.zip").arg(card)), package.path()});
+        const auto studies = ReadPackageStudies(package.filePath("Protocols.cds"));
+        const auto images = ReadPackageImages(package.filePath("Images.cds"));
+        ASSERT_TRUE(studies.size() == 1 && images.size() == 1);
+        EXPECT_EQ(studies[0].FIO.trimmed(), card == 5 ? "Анонимный" : "Орлова Анна");
+        TDicomDataset slice;
+        slice.LoadFromFile(LocalPath(images[0].FileName, package.path()), false);
+        EXPECT_EQ(slice.Attributes().GetString(0x0010, 0x0010), card == 5 ? "ANONYMOUS" : "PATIENT 6");
     }
 }
 

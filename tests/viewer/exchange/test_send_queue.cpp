@@ -62,6 +62,38 @@ protected:
     TfrmSendDICOMServerControl Queue{Module, TfrmSendDICOMServerControl::DICOM};
 };
 
+// Of a host whose databases hold one patient's studies 7, 8 and 9.
+class HostSendQueue : public SendQueue {
+protected:
+    HostSendQueue()
+    {
+        Host->Database.RunSQL(QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
+                                      "insert into ARM_CONFIG values ('%2', 'ImageDatabaseProp', '%3');")
+                                  .arg(Volume.FileName(), ImageModuleSection, Properties.FileName()));
+    }
+    // The numbers say to which of the studies each image belongs.
+    void Store(const std::vector<int> &studies) const
+    {
+        TDatabaseRIS database(Host->Database.File.FileName());
+        TdtbSaveImagesFB volumes(database);
+        for (int number = 0; const int study : studies) {
+            const auto slice = MakeSlice(++number);
+            slice->Attributes().AddVariant(0x0010, 0x0010, "SHCHUKIN");
+            TMemoryStream record;
+            MakeImage(MakeStudy(5), *slice)->SaveImageToArhiveStream(record);
+            volumes.SaveImageToDatabase(QString("1.5.%1").arg(study), {1, number, false, 45000, ""}, record);
+        }
+    }
+
+    const std::shared_ptr<TTestHost> Host = std::make_shared<TTestHost>(R"(
+        insert into KART values (5, 'Щукин', 'Пётр', '', '1950-01-02', 'м', '');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (1, 5, 7, '1');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (2, 5, 8, '1');
+        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (3, 5, 9, '1');
+    )");
+    const TOpenDatabase Volume{VolumeTables(1)}, Properties{ImagePropertiesTables};
+};
+
 // Answers as it is told to, when it is told to.
 class TStubbornServer {
 public:
@@ -246,32 +278,13 @@ TEST_F(SendQueue, ClosesInTheMiddleOfAFile)
     EXPECT_EQ(server.Received, 1);
 }
 
-TEST_F(SendQueue, SendsWhatAHostsDatabasesHoldOfAStudyOrNothing)
+TEST_F(HostSendQueue, SendsWhatAHostsDatabasesHoldOfAStudyOrNothing)
 {
-    const auto host = std::make_shared<TTestHost>(R"(
-        insert into KART values (5, 'Щукин', 'Пётр', '', '1950-01-02', 'м', '');
-        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (1, 5, 7, '1');
-        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (2, 5, 8, '1;3');
-        insert into PROTOCOL (ID, NUMBERKART, NUMBERISSL, NUMBERDISKISOBR) values (3, 5, 9, '1');
-        insert into DISK_IMG values ('3', '/no/such/volume.fdb', 3, null, null);
-    )");
-    const TOpenDatabase volume(VolumeTables(1)), properties(ImagePropertiesTables);
-    host->Database.RunSQL(QString("insert into DISK_IMG values ('1', '%1', 1, 1, null);"
-                                  "insert into ARM_CONFIG values ('%2', 'ImageDatabaseProp', '%3');")
-                              .arg(volume.FileName(), ImageModuleSection, properties.FileName()));
-    {
-        TDatabaseRIS database(host->Database.File.FileName());
-        TdtbSaveImagesFB volumes(database);
-        for (const int study : {7, 7, 8}) {
-            static int number = 0;
-            const IIsobr image = MakeImage(MakeStudy(5), *MakeSlice(++number));
-            TMemoryStream record;
-            image->SaveImageToArhiveStream(record);
-            volumes.SaveImageToDatabase(QString("1.5.%1").arg(study), {1, number, false, 45000, ""}, record);
-        }
-    }
+    Store({7, 7, 8});
+    Host->Database.RunSQL("insert into DISK_IMG values ('3', '/no/such/volume.fdb', 3, null, null);"
+                          "update PROTOCOL set NUMBERDISKISOBR = '1;3' where NUMBERISSL = 8;");
     const TStoreScp server;
-    const TdtmAnalisIMG module(host);
+    const TdtmAnalisIMG module(Host);
     TfrmSendDICOMServerControl queue(module, TfrmSendDICOMServerControl::DICOM);
     TkivClientDataSet &rows = *queue.findChild<ThxDBGrid *>()->DataSet();
     const auto statuses = [&] {
@@ -295,4 +308,28 @@ TEST_F(SendQueue, SendsWhatAHostsDatabasesHoldOfAStudyOrNothing)
     EXPECT_EQ(server.Files().size(), 2);
     ASSERT_EQ(messages.size(), 2);
     EXPECT_TRUE(messages[0].contains("/no/such/volume.fdb")) << messages[0].toStdString();
+}
+
+TEST_F(HostSendQueue, AStudyLeavesUnderTheNameThatItsRowShows)
+{
+    const auto shown = qScopeGuard([] { PatientAnonymization = false; });
+    Store({7, 8, 9});
+    const TStoreScp server;
+    const TdtmAnalisIMG module(Host);
+    TfrmSendDICOMServerControl queue(module, TfrmSendDICOMServerControl::DICOM);
+    for (const int study : {7, 8, 9}) {
+        PatientAnonymization = study == 8;
+        queue.ADDInDICOMSendQueue(To(server.Port()),
+                                  TProtocolListForSendDicom{{"Щукин", 5, study, ptDiagnost}});
+    }
+    PatientAnonymization = true;
+    ASSERT_TRUE(QTest::qWaitFor([&] { return server.Files().size() == 3; }, 30000));
+    TkivClientDataSet &rows = *queue.findChild<ThxDBGrid *>()->DataSet();
+    QStringList names;
+    rows.WithEachRecord([&] { names += rows.FieldByName("FIO").AsString(); });
+    EXPECT_EQ(names.join(", "), "Щукин, Анонимный, Щукин");
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(server.Received(i)->Attributes().GetString(0x0010, 0x0010),
+                  i == 1 ? "ANONYMOUS" : "SHCHUKIN")
+            << i;
 }

@@ -2,6 +2,7 @@
 
 #include "foundation/application.h"
 #include "foundation/controls/grid/db_grid.h"
+#include "image_model/study/study_item.h"
 #include "viewer/exchange/queues/process_window.h"
 #include "viewer/exchange/queues/queue_rows.h"
 
@@ -82,8 +83,9 @@ TfrmSendEMailQueue::~TfrmSendEMailQueue()
     FSendThread->WaitFor();
 }
 
-void TfrmSendEMailQueue::Push(const TSendEmailData &data, const TSendEmailMainData &account)
+void TfrmSendEMailQueue::Push(TSendEmailData data, const TSendEmailMainData &account)
 {
+    data.PatientName = ShownPatientName(data.PatientName);
     cdsProtocols.TakeStoredRecord(0, {{"ID", FNextID},
                                       {"PatientName", data.PatientName},
                                       {"PatientdateOfBirth", data.PatientDateOfBirth},
@@ -91,7 +93,7 @@ void TfrmSendEMailQueue::Push(const TSendEmailData &data, const TSendEmailMainDa
                                       {"StudyDateTime", data.StudyDateTime},
                                       {"EmailTo", data.EmailTo},
                                       {"Status", esWaiting}});
-    FSendThread->Push({FNextID++, data, account});
+    FSendThread->Push({FNextID++, std::move(data), account, PatientAnonymization});
 }
 
 void TfrmSendEMailQueue::ShowProgress(int id, TEmailStatus status, double percent)

@@ -13,7 +13,7 @@ public:
     explicit TfrmSendEMailQueue(const TdtmAnalisIMG &dataModule, const QString &certificateFile = {});
     ~TfrmSendEMailQueue() override;
 
-    void Push(const TSendEmailData &data, const TSendEmailMainData &account);
+    void Push(TSendEmailData data, const TSendEmailMainData &account);
     bool SendTerminate(); // false: the user goes on with the letter
 
 private:

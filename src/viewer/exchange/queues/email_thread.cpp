@@ -1,5 +1,6 @@
 #include "viewer/exchange/queues/email_thread.h"
 
+#include "image_model/study/study_item.h"
 #include "network/mail/mail_sender.h"
 #include "network/mail/zip_package.h"
 #include "platform/files/folders.h"
@@ -61,14 +62,14 @@ void TEmailSendThread::DoJob(TEmailJob &job)
         Report(FWithoutData.isEmpty() ? esSent : esPartly, 100);
         if (!FWithoutData.isEmpty())
             hxMessageDlg(QString("Пациенту \"%1\" отправлены не все изображения.\r\n%2")
-                             .arg(job.Data.PatientName, WithoutDataText(FWithoutData)),
+                             .arg(ShownPatientName(job.Data.PatientName), WithoutDataText(FWithoutData)),
                          mtWarning, {mbOK});
     } catch (const ECancelled &) {
         Report(esBroken);
     } catch (const std::exception &) {
         const QString text = CurrentExceptionText();
         Report(esError);
-        hxMessageDlg(QString("Ошибка отправки письма пациенту \"%1\".\r\n%2").arg(job.Data.PatientName, text),
+        hxMessageDlg(QString("Ошибка отправки письма пациенту \"%1\".\r\n%2").arg(ShownPatientName(job.Data.PatientName), text),
                      mtError, {mbOK});
     }
 }
@@ -82,6 +83,7 @@ void TEmailSendThread::SendEMailJob(const TEmailJob &job, TMailSender &sender)
                          data.EmailSubject,
                          data.EmailContent.join("\r\n"),
                          {}};
+    FIsAnonymous = job.IsAnonymous;
     FFolder = NewJobFolder();
     const auto release = qScopeGuard([this] {
         FPackage.reset();
@@ -129,7 +131,7 @@ void TEmailSendThread::AddImage(const std::shared_ptr<TIsobr> &image)
         return;
     }
     if (!FPackage)
-        FPackage = std::make_unique<TStudyPackageExport>(FFolder->filePath("package"));
+        FPackage = std::make_unique<TStudyPackageExport>(FFolder->filePath("package"), FIsAnonymous);
     FPackage->AddImage(image);
 }
 

@@ -15,6 +15,7 @@ struct TEmailJob {
     int ID = 0; // of its row in the queue
     TSendEmailData Data;
     TSendEmailMainData Account;
+    bool IsAnonymous = false;
 };
 
 // Mails studies: the protocol as "protocol.pdf", the images with a program to look at them as
@@ -52,6 +53,7 @@ private:
     // Of the job under way.
     TMailSender *FSender = nullptr;
     int FSendID = 0;
+    bool FIsAnonymous = false;
     TJobFolder FFolder;
     bool FLacksImages = false;
     QStringList FWithoutData;                      // names of the images that can't be sent

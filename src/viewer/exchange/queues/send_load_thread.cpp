@@ -10,7 +10,7 @@
 void TLoadImagesThreadSend::DoJob(TProtocolLoadItem &item)
 {
     try {
-        const TPatImages images = ExportStudy(item.ProtocolID);
+        const TPatImages images = ExportStudy(item.ProtocolID, item.IsAnonymous);
         Synchronize([&] {
             if (!IsCancelled()) // by the user, since the last image
                 FOwner.StudyPrepared(item, images);
@@ -23,7 +23,7 @@ void TLoadImagesThreadSend::DoJob(TProtocolLoadItem &item)
     }
 }
 
-TPatImages TLoadImagesThreadSend::ExportStudy(const TProtocolLoadDB_ID &id)
+TPatImages TLoadImagesThreadSend::ExportStudy(const TProtocolLoadDB_ID &id, bool isAnonymous)
 {
     TStudyLoadDBData data{id, {}};
     QString imagePropertiesDatabaseName;
@@ -49,7 +49,7 @@ TPatImages TLoadImagesThreadSend::ExportStudy(const TProtocolLoadDB_ID &id)
             result.WithoutData += ImageName(*image);
             continue;
         }
-        image->SaveToFileOfBatch(name + ".dcm");
+        image->SaveToFileOfBatch(name + ".dcm", isAnonymous);
         result.ImageList += name + ".dcm";
     }
     if (result.ImageCount() == 0)

@@ -12,6 +12,7 @@ struct TProtocolLoadItem {
     int ID = 0; // of its row in the queue
     TProtocolLoadDB_ID ProtocolID;
     TSendServer Server;
+    bool IsAnonymous = false;
 };
 
 // Hears on the main thread what became of each protocol.
@@ -33,7 +34,7 @@ public:
 
 private:
     void DoJob(TProtocolLoadItem &item) override;
-    TPatImages ExportStudy(const TProtocolLoadDB_ID &id);
+    TPatImages ExportStudy(const TProtocolLoadDB_ID &id, bool isAnonymous);
     void ShowDBLoadError(const QString &text) override;
 
     ILoadImagesThreadSendOwner &FOwner;

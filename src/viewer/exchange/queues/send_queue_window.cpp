@@ -121,7 +121,8 @@ void TfrmSendDICOMServerControl::ADDInDICOMSendQueue(const TSendServer &server,
     for (const TProtocolItemForSendDicom &protocol : protocols)
         FLoadImagesThread->Push({AddRow(protocol.PatientName, server, 0),
                                  {0, protocol.CardID, protocol.ProtocolID, protocol.ProtocolType, 0},
-                                 server});
+                                 server,
+                                 PatientAnonymization});
 }
 
 void TfrmSendDICOMServerControl::StudyPrepared(const TProtocolLoadItem &item, const TPatImages &images)
