@@ -142,6 +142,8 @@ TEST_F(EMailQueue, ALetterLeavesUnderTheNameThatItsRowShows)
     ExpectStatuses("33");
 
     TkivClientDataSet &rows = *Queue->findChild<ThxDBGrid *>()->DataSet();
+    for (const char *unknown : {"PatientdateOfBirth", "StudyDateTime"})
+        EXPECT_EQ(rows.FieldByName(unknown).DisplayText(), "");
     QStringList names;
     rows.WithEachRecord([&] { names += rows.FieldByName("PatientName").AsString(); });
     EXPECT_EQ(names.join(", "), "Анонимный, Пациент 6");

@@ -86,11 +86,12 @@ TfrmSendEMailQueue::~TfrmSendEMailQueue()
 void TfrmSendEMailQueue::Push(TSendEmailData data, const TSendEmailMainData &account)
 {
     data.PatientName = ShownPatientName(data.PatientName);
+    const auto known = [](TDateTime date) { return date == 0 ? QVariant() : QVariant(date); };
     cdsProtocols.TakeStoredRecord(0, {{"ID", FNextID},
                                       {"PatientName", data.PatientName},
-                                      {"PatientdateOfBirth", data.PatientDateOfBirth},
+                                      {"PatientdateOfBirth", known(data.PatientDateOfBirth)},
                                       {"StudyType", data.StudyType},
-                                      {"StudyDateTime", data.StudyDateTime},
+                                      {"StudyDateTime", known(data.StudyDateTime)},
                                       {"EmailTo", data.EmailTo},
                                       {"Status", esWaiting}});
     FSendThread->Push({FNextID++, std::move(data), account, PatientAnonymization});
