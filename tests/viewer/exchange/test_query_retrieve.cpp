@@ -17,6 +17,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QSpinBox>
 
 #include <array>
 #include <future>
@@ -188,6 +189,38 @@ TEST_F(QueryRetrieve, TheFocusStaysWhereTheQueryWasTyped)
     name->setFocus();
     Ask("Щукин");
     EXPECT_EQ(Query->focusWidget(), name);
+}
+
+TEST_F(QueryRetrieve, KeysAskFromTheQuerysFieldsAloneAndCloseNothing)
+{
+    Ask("Щукин");
+    Press("Получение");
+    ASSERT_TRUE(WaitFor("загружены"));
+    const auto press = [this](QWidget &place, Qt::Key key) {
+        place.setFocus();
+        QTest::keyClick(Query->windowHandle(), key,
+                        key == Qt::Key_Enter ? Qt::KeypadModifier : Qt::NoModifier);
+        EXPECT_TRUE(Query->isVisible());
+    };
+    std::vector<QWidget *> others{Query->findChild<ThxDBGrid *>(), Query->findChild<QLineEdit *>("AETitle"),
+                                  Query->findChild<QSpinBox *>()};
+    for (QPushButton *button : Query->findChildren<QPushButton *>())
+        if (!button->text().startsWith("Запрос"))
+            others.push_back(button);
+    for (QWidget *place : others)
+        for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Escape}) {
+            press(*place, key);
+            EXPECT_EQ(Text("Status"), "загружены") << place->metaObject()->className() << key;
+        }
+    auto *const name = Query->findChild<QLineEdit *>("PatientFIO");
+    press(*name, Qt::Key_Escape);
+    EXPECT_EQ(Text("Status"), "загружены");
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter}) {
+        name->setText(key == Qt::Key_Return ? "Щукин Пётр 2" : "Щукин");
+        press(*name, key);
+        EXPECT_TRUE(QTest::qWaitFor(
+            [&] { return Studies().RecordCount() == (key == Qt::Key_Return ? 1 : 3); }, 20000));
+    }
 }
 
 TEST_F(QueryRetrieve, TheFilmsAndTheQueueCanBeUsedWhileItIsModal)

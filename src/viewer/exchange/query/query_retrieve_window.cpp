@@ -17,6 +17,7 @@
 #include <QDir>
 #include <QFormLayout>
 #include <QGroupBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -43,7 +44,8 @@ TfrmAnalisIsobrQueryRetrieve::TfrmAnalisIsobrQueryRetrieve(const TdtmAnalisIMG &
     setWindowFlag(Qt::WindowMaximizeButtonHint);
     FControls = new QWidget;
     auto *const fields = new QHBoxLayout;
-    fields->addWidget(NewQueryFields(), 1);
+    FQueryFields = NewQueryFields();
+    fields->addWidget(FQueryFields, 1);
     fields->addWidget(NewLocalServerFields());
     auto *const controls = new QVBoxLayout(FControls);
     controls->setContentsMargins({});
@@ -75,6 +77,18 @@ TfrmAnalisIsobrQueryRetrieve::~TfrmAnalisIsobrQueryRetrieve()
     FSendThread->Terminate();
     FSendThread->WaitFor();
     FServer.Stop();
+}
+
+// A new query and a closed window take away the studies that have come: a key that is meant for
+// their list does neither.
+void TfrmAnalisIsobrQueryRetrieve::keyPressEvent(QKeyEvent *event)
+{
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    // "Запрос" answers Enter itself; from the buttons beside it the dialog would press it, too.
+    const bool asks =
+        FQueryFields->isAncestorOf(focusWidget()) && !qobject_cast<QPushButton *>(focusWidget());
+    if (event->key() != Qt::Key_Escape && (!isEnter || asks))
+        QDialog::keyPressEvent(event);
 }
 
 QWidget *TfrmAnalisIsobrQueryRetrieve::NewQueryFields()

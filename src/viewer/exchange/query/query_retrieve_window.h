@@ -31,6 +31,9 @@ public:
     explicit TfrmAnalisIsobrQueryRetrieve(const TdtmAnalisIMG &imageDM);
     ~TfrmAnalisIsobrQueryRetrieve() override;
 
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
 private:
     struct TStudyState {
         TStudyStatus Status{};
@@ -80,6 +83,7 @@ private:
 
     TkivClientDataSet cdsStudy; // before the grid, which goes first
     ThxDBGrid *const dbgStudy;
+    QWidget *FQueryFields = nullptr;
     QWidget *FControls = nullptr; // all of them: disabled while an archive is asked
     QPointer<QWidget> FFocused;   // before that
     QCheckBox *chbSetDate = nullptr;
