@@ -123,8 +123,13 @@ TfrmLocalDBImageSetup::TfrmLocalDBImageSetup(const QString &configFileName)
 void TfrmLocalDBImageSetup::FillList()
 {
     cdsProtocolList.DisableControls();
-    const auto show = qScopeGuard([this] { cdsProtocolList.EnableControls(); });
+    const auto show = qScopeGuard([this, order = cdsProtocolList.Order()] {
+        cdsProtocolList.SetOrder(order);
+        cdsProtocolList.First();
+        cdsProtocolList.EnableControls();
+    });
     cdsProtocolList.EmptyDataSet();
+    cdsProtocolList.SetOrder({}); // kept up, each row would sort them all
     for (int id = 0; const TStoredProtocol &stored : EnumLocalDBProtocols()) {
         const TldbProtocolRecord &record = stored.Record;
         cdsProtocolList.TakeStoredRecord(0, {{"ProtocolType", int(record.Protocol.ProtocolType)},
@@ -136,7 +141,6 @@ void TfrmLocalDBImageSetup::FillList()
                                              {"ID", ++id},
                                              {"DatabaseID", record.Protocol.DatabaseID}});
     }
-    cdsProtocolList.First();
 }
 
 void TfrmLocalDBImageSetup::Apply()

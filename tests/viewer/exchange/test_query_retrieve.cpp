@@ -223,6 +223,17 @@ TEST_F(QueryRetrieve, KeysAskFromTheQuerysFieldsAloneAndCloseNothing)
     }
 }
 
+TEST_F(QueryRetrieve, ASortedListStaysSorted)
+{
+    Studies().Sort({{"PatientFIO", false}});
+    Ask("Щукин");
+    QStringList patients;
+    for (int row = 1; row <= Studies().RecordCount(); ++row)
+        Studies().WithRecord(row, [&] { patients += Text("PatientID"); });
+    EXPECT_EQ(patients.join(' '), "3 2 1");
+    EXPECT_EQ(Text("PatientID"), "3") << "the first row is the current one";
+}
+
 TEST_F(QueryRetrieve, TheFilmsAndTheQueueCanBeUsedWhileItIsModal)
 {
     // Through the window: what is sent straight to a widget is never blocked.

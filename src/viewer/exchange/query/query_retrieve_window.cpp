@@ -22,6 +22,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPushButton>
+#include <QScopeGuard>
 #include <QScreen>
 #include <QSpinBox>
 #include <QToolButton>
@@ -236,9 +237,13 @@ void TfrmAnalisIsobrQueryRetrieve::QueryDone(const TAssociation::TDatasets &stud
     unsetCursor();
     {
         const TControlsDisabler frozen(cdsStudy);
+        const auto sort = qScopeGuard([this, order = cdsStudy.Order()] {
+            cdsStudy.SetOrder(order);
+            cdsStudy.First();
+        });
+        cdsStudy.SetOrder({}); // kept up, each row would sort them all
         for (const auto &study : studies)
             AddStudyRow(*study);
-        cdsStudy.First();
     }
     if (!error.isEmpty()) // behind the thread, which could not end meanwhile
         QMetaObject::invokeMethod(
