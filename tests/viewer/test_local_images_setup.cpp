@@ -3,12 +3,16 @@
 #include "foundation/settings_file.h"
 #include "support/dialog_answers.h"
 #include "support/study_images.h"
+#include "viewer/frame/analysis_window.h"
 #include "viewer/module/local_images_setup.h"
 
 #include <QDir>
+#include <QLabel>
 #include <QLineEdit>
+#include <QPointer>
 #include <QPushButton>
 #include <QTableView>
+#include <QTest>
 #include <QToolButton>
 
 namespace {
@@ -97,6 +101,46 @@ TEST_F(LocalImagesSetup, TheListHasRoomForItsTexts)
         });
     }
     EXPECT_LE(right, grid.viewport()->width());
+}
+
+TEST_F(LocalImagesSetup, TheFolderStaysWhileAStudyIsOpen)
+{
+    const TdtmAnalisIMG module;
+    QPointer<TfrmAnalisIsobr> window = new TfrmAnalisIsobr(module, raRedakt);
+    const auto close = qScopeGuard([&] { delete window; });
+    TImagesProtocolData2 study;
+    study.DatabaseID = -1;
+    study.NumberKartProt = 5;
+    study.NumberIsslProt = 7;
+    study.PatientName = "Щукин Пётр";
+    window->Frame().Images().FindAddProtocol(std::make_shared<TProtocolItem>(study, 1));
+    IProtocolItem elsewhere = MakeStudy(6); // as other programs have them
+    const QStringList stored = Stored();
+
+    const QString folder = Other.filePath("new");
+    Edit(0).setText(folder);
+    Edit(2).setText("30");
+    QString message;
+    WhenAsked([&](QWidget &dialog) {
+        message = dialog.findChild<QLabel *>("Message")->text();
+        dialog.close();
+    });
+    Press("OK");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }));
+    EXPECT_TRUE(
+        message.simplified().endsWith(": карта 6, исследование 7 Щукин Пётр: карта 5, исследование 7"))
+        << message.toStdString();
+    EXPECT_EQ(LocalDBImagesRoot(), Folder.path());
+    EXPECT_EQ(LocalDBImagesSaveDays, 15);
+    EXPECT_EQ(Stored(), stored);
+    EXPECT_FALSE(QFile::exists(folder));
+
+    delete window;
+    elsewhere.reset();
+    WhenAsked([](QWidget &dialog) { Click(dialog, "Yes"); });
+    Press("OK");
+    EXPECT_EQ(LocalDBImagesRoot(), folder);
+    EXPECT_EQ(Stored(), QStringList());
 }
 
 TEST_F(LocalImagesSetup, StudiesGoOneByOneOrTogether)

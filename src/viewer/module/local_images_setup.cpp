@@ -1,5 +1,6 @@
 #include "viewer/module/local_images_setup.h"
 
+#include "archive/images_file.h"
 #include "archive/local_images.h"
 #include "archive/local_images_cleanup.h"
 #include "foundation/application.h"
@@ -7,17 +8,24 @@
 #include "foundation/message_dialog.h"
 #include "foundation/settings_file.h"
 #include "foundation/theme.h"
+#include "image_model/study/isobr_list.h"
+#include "image_model/study/study_item.h"
 #include "platform/files/paths.h"
+#include "platform/text/russian_order.h"
+#include "viewer/panels/image_form.h"
 
+#include <QApplication>
 #include <QDir>
+#include <QFileInfo>
 #include <QFormLayout>
-#include <QGuiApplication>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScopeGuard>
 #include <QToolButton>
 
+#include <algorithm>
+#include <map>
 #include <stdexcept>
 
 namespace {
@@ -39,6 +47,36 @@ int WholeNumber(const QLineEdit &edit)
     if (!isNumber || value < 0)
         throw std::runtime_error(QString("\"%1\" не является целым числом.").arg(edit.text()).toStdString());
     return value;
+}
+
+// With the patient where a window of this program has the study. Other programs tell numbers alone.
+QStringList OpenStudies()
+{
+    const auto numbers = [](int card, int study) {
+        return QString("карта %1, исследование %2").arg(card).arg(study);
+    };
+    std::map<QString, QString> open; // by folder
+    for (const TStoredProtocol &stored : EnumLocalDBProtocols()) {
+        const QString folder = QFileInfo(stored.FileName).path();
+        if (!TImagesFile(folder + "/images.dat").TakeAlone())
+            open[folder] = numbers(stored.Record.Protocol.CardID, stored.Record.Protocol.ProtocolID);
+    }
+    for (QWidget *widget : QApplication::allWidgets()) {
+        auto *const panels = dynamic_cast<IPanelImageOwner *>(widget);
+        const TIsobrList *const images = panels ? panels->GetIsobrList() : nullptr;
+        for (int i = 0; images && i < images->ProtocolCount(); ++i) {
+            const IProtocolItem item = images->GetProtocolItem(i);
+            const TImagesProtocolData2 &study = item->ProtocolData();
+            open[GetLocalDBProtocolPath(
+                {study.DatabaseID, study.NumberKartProt, study.NumberIsslProt, study.ProtocolType, 0})] =
+                ShownPatientName(item) + ": " + numbers(study.NumberKartProt, study.NumberIsslProt);
+        }
+    }
+    QStringList lines;
+    for (const auto &[folder, line] : open)
+        lines += line;
+    std::ranges::sort(lines, [](const QString &a, const QString &b) { return CompareRussian(a, b) < 0; });
+    return lines;
 }
 
 bool Confirmed(const QString &question)
@@ -147,6 +185,11 @@ void TfrmLocalDBImageSetup::Apply()
 {
     const int diskSize = WholeNumber(*Edit2), days = WholeNumber(*Edit3);
     if (Edit1->text() != LocalDBImagesRoot()) {
+        if (const QStringList open = OpenStudies(); !open.isEmpty()) // they would stay in the old one
+            throw std::runtime_error(
+                ("Чтобы изменить папку локальной БД изображений, закройте исследования:\r\n"
+                 + open.join("\r\n"))
+                    .toStdString());
         if (!Confirmed("Изменить папку локальной БД изображений?"))
             return;
         const QString root = QDir::cleanPath(LocalPath(Edit1->text().trimmed()));
