@@ -20,16 +20,18 @@ TEST(PlayVideo, FramesEqualThoseOfAnotherProgram)
         {"mjpeg", {"-c:v", "mjpeg", "-q:v", "2"}},
         {"mpeg4", {"-c:v", "mpeg4", "-bf", "2", "-g", "7"}},
         {"ffv1", {"-c:v", "ffv1"}},
+        {"before another film",
+         {"-f", "lavfi", "-i", "testsrc2=size=62x40:rate=30000/1001", "-map", "0", "-map", "1", "-c:v:0",
+          "mpeg4", "-c:v:1", "rawvideo", "-pix_fmt:v:1", "bgr24"}},
     };
     const QTemporaryDir folder;
     const int width = 62, height = 40, count = 30;
     for (const auto &item : cases) {
         SCOPED_TRACE(item.Name);
         const QString name = folder.filePath(QString(item.Name) + ".avi"), frames = folder.filePath("frames");
-        RunProgram("ffmpeg", QStringList{"-v", "error", "-f", "lavfi", "-i",
-                                         "testsrc=size=62x40:rate=30000/1001", "-frames:v", "30"}
-                                     + item.Codec
-                                 << name);
+        RunProgram("ffmpeg",
+                   QStringList{"-v", "error", "-f", "lavfi", "-i", "testsrc=size=62x40:rate=30000/1001"}
+                       + item.Codec + QStringList{"-t", "1", name});
         RunProgram("ffmpeg",
                    {"-v", "error", "-y", "-i", name, "-f", "rawvideo", "-pix_fmt", "rgb24", frames});
         const QByteArray expected = FileBytes(frames);

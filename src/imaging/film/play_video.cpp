@@ -21,12 +21,11 @@ namespace {
 constexpr GstClockTime LongestWait = 20 * GST_SECOND;
 
 // Only plain colours: the library's other decoders and its palettes turn some files into
-// wrong ones.
-constexpr const char *PipelineText =
-    "filesrc name=file ! decodebin expose-all-streams=false caps=video/x-raw ! "
-    "video/x-raw,format=(string){BGR,BGRx,BGRA,RGB} ! "
-    "videoconvert ! video/x-raw,format=BGR ! "
-    "appsink name=frames sync=false max-buffers=2";
+// wrong ones, and decoders that it looks for by itself can keep it waiting for ever.
+constexpr const char *PipelineText = "filesrc name=file ! avidemux name=streams streams.video_0 ! "
+                                     "video/x-raw,format=(string){BGR,BGRx,BGRA,RGB} ! "
+                                     "videoconvert ! video/x-raw,format=BGR ! "
+                                     "appsink name=frames sync=false max-buffers=2";
 
 struct TUnref {
     void operator()(GstElement *element) const { gst_object_unref(element); }
