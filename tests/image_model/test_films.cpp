@@ -1,5 +1,10 @@
 #include "dicom/dataset.h"
 #include "image_model/study/isobr_list.h"
+#include "measure/regions/activity_curves.h"
+#include "measure/regions/ismer_lists.h"
+#include "platform/errors.h"
+#include "platform/files/data_stream.h"
+#include "platform/work_steps.h"
 #include "support/errors.h"
 #include "support/files.h"
 #include "support/programs.h"
@@ -80,6 +85,71 @@ TEST_F(Films, ComeInFromAviFiles)
     EXPECT_TRUE(QFile::exists(own));
     film->FreeIsobr();
     EXPECT_FALSE(QFile::exists(own));
+}
+
+TEST_F(Films, AreUnpackedWhenSomebodyTurnsThem)
+{
+    const auto film = std::make_shared<TIsobr>();
+    film->LoadFromFile(TestFilm({"-c:v", "mjpeg"}));
+    std::vector<std::vector<std::uint8_t>> frames;
+    film->ForEachKinoFrame([&](TByteSpan bits) { frames.emplace_back(bits.begin(), bits.end()); });
+    ASSERT_EQ(frames.size(), 12);
+    TStringStreamKIV stream;
+    film->SaveImageToArhiveStream(stream);
+    std::string record = stream.DataString();
+    const auto count = [](std::int32_t value) {
+        return std::string(reinterpret_cast<const char *>(&value), sizeof value);
+    };
+    const double rate = film->KinoFrameRate();
+    const std::size_t place =
+        record.find(count(12) + std::string(reinterpret_cast<const char *>(&rate), sizeof rate));
+    ASSERT_NE(place, std::string::npos);
+
+    // Records can be wrong about the number of frames.
+    for (const int stated : {20, 5}) {
+        SCOPED_TRACE(stated);
+        record.replace(place, 4, count(stated));
+        const auto stored = std::make_shared<TIsobr>();
+        stored->LoadFromBufferArhiv({reinterpret_cast<const std::uint8_t *>(record.data()), record.size()});
+        EXPECT_TRUE(stored->IsKinoPacked());
+        EXPECT_EQ(stored->KinoFrameCount(), stated);
+        EXPECT_EQ(PixelsOf(*stored), frames[0]);
+        const IIsobr copy = stored->CloneIsobr(), measured = stored->CloneIsobr();
+        QFile::remove(stored->KinoFileName()); // as another window does that reads the study anew
+        stored->MoveImageFrameFromKino(7);
+        EXPECT_FALSE(stored->IsKinoPacked());
+        EXPECT_EQ(stored->KinoFrameCount(), 12);
+        EXPECT_EQ(PixelsOf(*stored), frames[7]);
+        std::size_t frame = 0;
+        copy->ForEachKinoFrame([&](TByteSpan bits) {
+            ASSERT_LT(frame, frames.size());
+            EXPECT_TRUE(std::ranges::equal(bits, frames[frame++]));
+        });
+        EXPECT_EQ(frame, frames.size());
+
+        const auto region = std::make_shared<TOblastj>();
+        for (const TPoint point : {TPoint{5, 5}, TPoint{9, 5}, TPoint{9, 9}})
+            region->ADD(point);
+        measured->AddNewOblastj(region);
+        const std::vector<QPointF> curve = CalcActivityCurves({measured}, 0).Curves.at(0).Points;
+        EXPECT_EQ(curve.size(), 1 + frames.size());
+        EXPECT_NEAR(curve.back().x(), 1.2, 1e-6) << "seconds";
+    }
+}
+
+TEST_F(Films, StayPackedWhenTheUserGivesUp)
+{
+    const auto film = std::make_shared<TIsobr>();
+    film->LoadFromFile(TestFilm({"-c:v", "mjpeg"}));
+    film->MoveKinoFile(Name("moved"));
+    ASSERT_TRUE(film->IsKinoPacked());
+    {
+        const TWorkWatch watch([](double) { throw ECancelled(""); });
+        EXPECT_THROW(film->UnpackKino(), ECancelled);
+    }
+    EXPECT_TRUE(film->IsKinoPacked());
+    film->UnpackKino();
+    EXPECT_FALSE(film->IsKinoPacked());
 }
 
 TEST_F(Films, OfSlicesWithAScaleEachHaveOneForAll)

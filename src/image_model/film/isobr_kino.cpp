@@ -73,12 +73,32 @@ void TIsobr::MoveImageFrameFromKino(int frame)
     const std::scoped_lock lock(FLock);
     FKinoCurrentFrame = frame;
     if (FKinoFile.CanShowFrames() && !FDIB.Bits.Empty() && frame >= 0) {
-        OpenKinoFile();
+        OpenKinoFile(frame == 0); // which is all that thumbnails need
         FKinoFile.ShowFrame(frame, FDIB.Bits, FBitsLock);
         PixelsChanged();
     }
     FIsobrData = DataWithoutSum();
     FSummaKadrKino = false;
+}
+
+bool TIsobr::IsKinoPacked() const
+{
+    const std::scoped_lock lock(FLock);
+    return FKinoFile.PackedFilm() != nullptr;
+}
+
+// Without the lock, for which those who look at the picture would wait.
+void TIsobr::UnpackKino()
+{
+    std::unique_lock lock(FLock);
+    while (const auto film = FKinoFile.PackedFilm()) {
+        lock.unlock();
+        auto video = TKinoFile::OpenVideo(*film);
+        lock.lock();
+        FKinoFile.TakeVideo(film, std::move(video));
+    }
+    if (IsKinoAVI())
+        OpenKinoFile();
 }
 
 void TIsobr::ShowKinoSum(TByteBuffer bits)
@@ -118,6 +138,7 @@ TFrameTimes TIsobr::KinoFrameTimes() const
 
 void TIsobr::ForEachKinoFrame(const std::function<void(TByteSpan)> &use, int first, int last)
 {
+    UnpackKino();
     std::unique_lock lock(FLock);
     OpenKinoFile();
     last = std::min(last, FKinoFrameCount - 1);
@@ -140,14 +161,15 @@ TFileStream &TIsobr::CreateKinoFile(const QString &fileName)
 }
 
 // An AVI file knows best how many frames it has.
-void TIsobr::OpenKinoFile()
+void TIsobr::OpenKinoFile(bool firstFrame)
 {
-    const ThxPlayVideo *video = FKinoFile.Open();
+    const ThxPlayVideo *video = FKinoFile.Open(firstFrame);
     if (!video)
         return;
     if (video->Width() != Width() || video->Height() != Height() || BitCount() != 24)
         RaiseDamagedImage();
-    FKinoFrameCount = video->FrameCount();
+    if (video->IsWhole())
+        FKinoFrameCount = video->FrameCount();
 }
 
 void TIsobr::FreeKinoFile()

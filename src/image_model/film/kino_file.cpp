@@ -12,12 +12,21 @@
 #include <stdexcept>
 #include <utility>
 
+#include <unistd.h>
+
 namespace {
 
 QString MakeTempKinoFileName()
 {
     static std::atomic<int> number = 0;
     return TempFolder() + "/" + QString::number(++number) + ".raw";
+}
+
+std::shared_ptr<const QFile> OpenFilm(const QString &fileName)
+{
+    auto film = std::make_shared<QFile>(fileName);
+    film->open(QIODevice::ReadOnly); // whoever reads one that is missing says so
+    return film;
 }
 
 } // namespace
@@ -49,12 +58,14 @@ void TKinoFile::Own(const QString &fileName, std::unique_ptr<TFileStream> frames
     FFrames = std::move(frames);
     FVideo = std::move(video);
     FIsAVI = !FFrames;
+    FFilm = FIsAVI ? OpenFilm(fileName) : nullptr;
     FIsOwn = true;
 }
 
 void TKinoFile::Borrow(const TKinoFile &source)
 {
     FFileName = source.FFileName;
+    FFilm = source.FFilm;
     FIsAVI = source.FIsAVI.load();
 }
 
@@ -73,12 +84,15 @@ void TKinoFile::Move(const QString &fileName)
                                      .toStdString());
     if (FFrames)
         FFrames = std::make_unique<TFileStream>(fileName, TFileMode::OpenRead);
+    else
+        FFilm = OpenFilm(fileName);
     FFileName = fileName;
 }
 
 void TKinoFile::Free(bool isStored)
 {
     FVideo.reset();
+    FFilm.reset();
     FFrames.reset();
     if (FIsOwn && !isStored)
         QFile::remove(FFileName);
@@ -86,16 +100,35 @@ void TKinoFile::Free(bool isStored)
     FIsAVI = FIsOwn = false;
 }
 
-const ThxPlayVideo *TKinoFile::Open()
+const ThxPlayVideo *TKinoFile::Open(bool firstFrame)
 {
-    if (FIsAVI && !FVideo) {
-        auto video = std::make_unique<ThxPlayVideo>();
-        video->RenderFile(FFileName);
-        FVideo = std::move(video);
+    if (FIsAVI) {
+        if (!FVideo || !(firstFrame || FVideo->IsWhole()))
+            FVideo = OpenVideo(*FFilm, firstFrame);
     } else if (!FIsAVI && !FFrames) {
         FFrames = std::make_unique<TFileStream>(FFileName, TFileMode::OpenRead);
     }
     return FVideo.get();
+}
+
+std::shared_ptr<const QFile> TKinoFile::PackedFilm() const
+{
+    return FVideo && FVideo->IsWhole() ? nullptr : FFilm;
+}
+
+std::unique_ptr<ThxPlayVideo> TKinoFile::OpenVideo(const QFile &film, bool firstFrame)
+{
+    auto video = std::make_unique<ThxPlayVideo>();
+    // Another program reads it, too.
+    const QString opened = QString("/proc/%1/fd/%2").arg(getpid()).arg(film.handle());
+    video->RenderFile(film.isOpen() ? opened : film.fileName(), firstFrame);
+    return video;
+}
+
+void TKinoFile::TakeVideo(const std::shared_ptr<const QFile> &film, std::unique_ptr<ThxPlayVideo> video)
+{
+    if (film == FFilm)
+        FVideo = std::move(video);
 }
 
 void TKinoFile::ReadFrame(int frame, TByteBuffer &bits)
@@ -111,7 +144,7 @@ void TKinoFile::ReadFrame(int frame, TByteBuffer &bits)
 
 void TKinoFile::ShowFrame(int frame, TByteBuffer &bits, std::shared_mutex &bitsLock)
 {
-    Open();
+    Open(frame == 0);
     if (FVideo) {
         TByteBuffer decoded =
             frame < FVideo->FrameCount() ? FVideo->ReadFrame(frame) : TByteBuffer::Zeroed(bits.Size());

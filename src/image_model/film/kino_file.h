@@ -8,6 +8,7 @@
 #include <memory>
 #include <shared_mutex>
 
+class QFile;
 class TFileStream;
 class ThxPlayVideo;
 
@@ -31,7 +32,13 @@ public:
     // A copy of a film of raw frames keeps the picture that it was made with.
     bool CanShowFrames() const { return FIsOwn || FIsAVI; }
 
-    const ThxPlayVideo *Open(); // unless it is open; null for raw frames
+    // Unless it is open; null for raw frames. The first frame alone takes but a moment.
+    const ThxPlayVideo *Open(bool firstFrame = false);
+    // A film that takes seconds to open whole, or null. Who opens it without the image's lock brings
+    // the video back, which counts unless the image has another file by then.
+    std::shared_ptr<const QFile> PackedFilm() const;
+    static std::unique_ptr<ThxPlayVideo> OpenVideo(const QFile &film, bool firstFrame = false);
+    void TakeVideo(const std::shared_ptr<const QFile> &film, std::unique_ptr<ThxPlayVideo> video);
     // The bits have the size of a frame. Reading one that the file lacks raises; showing it gives
     // black, and keeps those who draw waiting only while the bits change.
     void ReadFrame(int frame, TByteBuffer &bits);
@@ -45,5 +52,6 @@ private:
     std::atomic<bool> FIsAVI = false;
     bool FIsOwn = false;
     std::unique_ptr<TFileStream> FFrames;
+    std::shared_ptr<const QFile> FFilm; // open: others may replace or delete the AVI file
     std::unique_ptr<ThxPlayVideo> FVideo;
 };

@@ -245,7 +245,8 @@ void TIsobr::TArchiveReader::ReadAVI()
     CopyRest(FStream, film);
     film.Flush();
     auto video = std::make_unique<ThxPlayVideo>();
-    video->RenderFile(film.FileName());
+    // Older records leave it to the film how many frames it has.
+    video->RenderFile(film.FileName(), FImage.FKinoFrameCount > 1 && FImage.FKinoFrameRate > 0);
     FImage.TakeKinoAVI(FImage.KinoFileName(), std::move(video));
 }
 

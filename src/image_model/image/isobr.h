@@ -240,6 +240,10 @@ public:
     QString KinoFileName() const;
     bool IsKinoAVI() const { return FKinoFile.IsAVI(); } // its frames stay in an AVI file
     void MoveImageFrameFromKino(int frame);
+    // Unpacking a film takes seconds. Else the first move beyond its first frame does it, and until
+    // then the number of frames is what its record says.
+    bool IsKinoPacked() const;
+    void UnpackKino();
     // The pixels of all frames, or of some, as BitsPtr has them; the shown one stays.
     void ForEachKinoFrame(const std::function<void(TByteSpan)> &use, int first = 0, int last = INT_MAX);
     IIsobr GetImageFrameFromKino(int frame); // a still, numbered from 1; the film moves there too
@@ -484,7 +488,7 @@ private:
     void DropPixels();
     TFileStream &CreateKinoFile(const QString &fileName = {});
     void TakeKinoAVI(const QString &fileName, std::unique_ptr<ThxPlayVideo> video);
-    void OpenKinoFile();
+    void OpenKinoFile(bool firstFrame = false);
     void WriteKinoAVI(TByteStream &stream);
     void FreeKinoFile();
 

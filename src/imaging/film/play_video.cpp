@@ -2,6 +2,7 @@
 
 #include "platform/files/temp_folder.h"
 #include "platform/rounding.h"
+#include "platform/work_steps.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -19,6 +20,8 @@ namespace {
 
 // A file that never delivers a frame must not stop its reader for ever.
 constexpr GstClockTime LongestWait = 20 * GST_SECOND;
+
+constexpr int StopInterval = 100; // ms, in which stopped work notices
 
 // Only plain colours: the library's other decoders and its palettes turn some files into
 // wrong ones, and decoders that it looks for by itself can keep it waiting for ever.
@@ -42,7 +45,9 @@ void InitLibrary()
 
 [[noreturn]] void RaiseUnreadable(const QString &fileName)
 {
-    throw std::runtime_error("Ошибка чтения файла кино \"" + fileName.toStdString() + "\".");
+    const QString target = QFileInfo(fileName).symLinkTarget(); // of a descriptor, which tells people nothing
+    throw std::runtime_error("Ошибка чтения файла кино \""
+                             + (target.isEmpty() ? fileName : target).toStdString() + "\".");
 }
 
 } // namespace
@@ -112,23 +117,26 @@ void ThxPlayVideo::Stop()
     if (!FConvertedFile.isEmpty())
         QFile::remove(FConvertedFile);
     FConvertedFile.clear();
+    FIsWhole = false;
     FWidth = FHeight = FFrameCount = FNextFrame = 0;
     FFrameRate = 0;
 }
 
-void ThxPlayVideo::RenderFile(const QString &fileName)
+void ThxPlayVideo::RenderFile(const QString &fileName, bool firstFrame)
 {
     Stop();
     InitLibrary();
     if (!QFileInfo(fileName).isFile())
         RaiseUnreadable(fileName);
-    if (Open(fileName))
+    FIsWhole = Open(fileName);
+    if (FIsWhole)
         return;
-    Convert(fileName);
+    Convert(fileName, firstFrame);
     if (!Open(FConvertedFile)) {
         Stop();
         RaiseUnreadable(fileName);
     }
+    FIsWhole = !firstFrame;
 }
 
 bool ThxPlayVideo::Open(const QString &fileName)
@@ -155,22 +163,33 @@ bool ThxPlayVideo::Open(const QString &fileName)
 }
 
 // Once, into frames of their own that lose nothing and follow one another without gaps.
-void ThxPlayVideo::Convert(const QString &fileName)
+void ThxPlayVideo::Convert(const QString &fileName, bool firstFrame)
 {
     static std::atomic<int> number = 0;
     FConvertedFile = TempFolder() + "/video" + QString::number(++number) + ".avi";
     QProcess program;
     // Not packed: packing noise takes many times longer and saves a third.
-    program.start("ffmpeg", {"-nostdin", "-v", "error", "-protocol_whitelist", "file", "-i",
-                             "file:" + QFileInfo(fileName).absoluteFilePath(), "-map", "0:v:0", "-fps_mode",
-                             "passthrough", "-vf", "setpts=N/FRAME_RATE/TB,format=rgb24,format=bgr24", "-c:v",
-                             "rawvideo", "-y", "file:" + FConvertedFile});
+    program.start("ffmpeg",
+                  QStringList{"-nostdin", "-v", "error", "-protocol_whitelist", "file", "-i",
+                              "file:" + QFileInfo(fileName).absoluteFilePath(), "-map", "0:v:0", "-fps_mode",
+                              "passthrough", "-vf", "setpts=N/FRAME_RATE/TB,format=rgb24,format=bgr24",
+                              "-c:v", "rawvideo"}
+                      + (firstFrame ? QStringList{"-frames:v", "1"} : QStringList())
+                      + QStringList{"-y", "file:" + FConvertedFile});
     if (!program.waitForStarted()) {
         Stop();
         throw std::runtime_error("Для чтения файла кино \"" + fileName.toStdString()
                                  + "\" нужна программа ffmpeg.");
     }
-    program.waitForFinished(-1);
+    try {
+        while (program.state() != QProcess::NotRunning && !program.waitForFinished(StopInterval))
+            TellWorkDone(0);
+    } catch (...) { // the user has stopped it
+        program.kill();
+        program.waitForFinished(-1);
+        Stop();
+        throw;
+    }
     if (program.exitStatus() != QProcess::NormalExit || program.exitCode() != 0) {
         Stop();
         RaiseUnreadable(fileName);

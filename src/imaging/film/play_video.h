@@ -13,8 +13,11 @@ public:
     ThxPlayVideo();
     ~ThxPlayVideo();
 
-    void RenderFile(const QString &fileName); // raises when it holds no film that can be shown
-    void Stop();                              // lets go of the file
+    // Raises when it holds no film that can be shown. Unpacked, a film takes many times its size and
+    // some seconds: who needs but a picture asks for the first frame.
+    void RenderFile(const QString &fileName, bool firstFrame = false);
+    void Stop(); // lets go of the file
+    bool IsWhole() const { return FIsWhole; }
     int Width() const { return FWidth; }
     int Height() const { return FHeight; }
     int FrameCount() const { return FFrameCount; }
@@ -26,10 +29,11 @@ private:
     struct TPipeline;
 
     bool Open(const QString &fileName);
-    void Convert(const QString &fileName);
+    void Convert(const QString &fileName, bool firstFrame);
 
     std::unique_ptr<TPipeline> FPipeline;
     QString FConvertedFile; // of a codec that only another program reads
+    bool FIsWhole = false;
     int FWidth = 0, FHeight = 0, FFrameCount = 0;
     double FFrameRate = 0;
     int FNextFrame = 0; // that comes without a jump

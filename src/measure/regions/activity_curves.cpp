@@ -80,6 +80,7 @@ TActivityCurves CalcActivityCurves(const std::vector<IIsobr> &films, double unkn
     std::vector<TTimedFilm> timed;
     double duration = 0;
     for (const IIsobr &image : films) {
+        image->UnpackKino(); // which tells how many frames it has
         TFrameTimes times = image->IsKino() ? image->KinoFrameTimes() : TFrameTimes();
         if (times.empty() && image->IsKino() && unknownFrameTime > 0)
             times = EvenFrameTimes(unknownFrameTime, image->KinoFrameCount());

@@ -7,6 +7,7 @@
 #include "platform/rounding.h"
 #include "viewer/cine/kino_settings.h"
 #include "viewer/module/data_module.h"
+#include "viewer/panels/film_unpacking.h"
 
 #include <QActionGroup>
 #include <QCheckBox>
@@ -132,8 +133,10 @@ void TfrmKino::CreatePlaybackButtons(QHBoxLayout &bar)
         step->setAutoRepeatInterval(50);
     }
     const auto turnTo = [this](const IIsobr &film) {
-        if (film)
-            ChangeImageKino(film);
+        if (!film)
+            return;
+        UnpackFilm(*film);
+        ChangeImageKino(film);
     };
     AddButton(bar, "sbtPriorSerija", "series_previous", "Предыдущая серия",
               [this, turnTo] { turnTo(FKinoOwner.GetPriorKinoImage(FIsobrKino)); });

@@ -16,8 +16,10 @@
 #include "viewer/measuring/region_library.h"
 #include "viewer/measuring/region_values.h"
 #include "viewer/module/data_module.h"
+#include "viewer/panels/film_unpacking.h"
 
 #include <QFileInfo>
+#include <QGuiApplication>
 #include <QPushButton>
 #include <QToolButton>
 
@@ -204,6 +206,7 @@ void TfrmIsmerDLG::SumFrames()
     const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
     if (!image)
         return;
+    UnpackFilm(*image);
     const int first = image->KinoNumberMinFrame() + 1, last = first + image->KinoFrameCount() - 1;
     QString range = QStringLiteral("%1-%2").arg(first).arg(last);
     if (!ShowInputQuery("Ввод данных", QStringLiteral("Введите диапазон кадров (%1)").arg(range), range))
@@ -224,6 +227,8 @@ void TfrmIsmerDLG::AnalyseCurves()
     const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
     if (!image || !image->IsKino() || image->OblastjList().Count() == 0)
         return;
+    for (const IIsobr &film : SelectedImages())
+        UnpackFilm(*film);
     double frameTime = 0;
     if (std::ranges::any_of(SelectedImages(), [](const IIsobr &film) {
             return film->IsKino() && film->KinoFrameTimes().empty();
@@ -249,6 +254,9 @@ void TfrmIsmerDLG::StepFrame(int step)
     const IIsobr image = FAnalisIsobrForm.GetActiveIsobr();
     if (!image)
         return;
+    if (image->IsKinoPacked() && QGuiApplication::mouseButtons())
+        return; // a progress window would swallow the release, which is a click of its own
+    UnpackFilm(*image);
     const int frame = image->KinoCurrentFrame() + step, first = image->KinoNumberMinFrame();
     if (frame < first || frame >= first + image->KinoFrameCount())
         return;

@@ -2,11 +2,14 @@
 
 #include "foundation/application.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
+#include "viewer/panels/film_unpacking.h"
 #include "viewer/panels/overlays/bitmap_overlay_hand.h"
 #include "viewer/panels/overlays/overlay_hand.h"
 #include "viewer/panels/panel_image.h"
 #include "viewer/panels/scroll_bar.h"
 
+#include <QGuiApplication>
+#include <QPointer>
 #include <QStyle>
 
 #include <algorithm>
@@ -57,6 +60,13 @@ TImageView::TImageView(TPanelImage *parentPanel)
     setFocusProxy(parentPanel);
     FRenderLater.setSingleShot(true);
     ConnectHandler(&FRenderLater, &QTimer::timeout, this, &TImageView::RenderWithLentPixels);
+    constexpr int untilRelease = 50; // ms
+    FTurnLater.setSingleShot(true);
+    FTurnLater.setInterval(untilRelease);
+    ConnectHandler(&FTurnLater, &QTimer::timeout, this, [this] {
+        if (const IIsobr film = IsobrView(); film && film->KinoCurrentFrame() != FScrollBar->Position())
+            KinoScrollBarChange(FScrollBar->Position());
+    });
 }
 
 TImageView::~TImageView()
@@ -150,8 +160,25 @@ void TImageView::PlaceFrameBar()
 
 void TImageView::KinoScrollBarChange(int frame)
 {
-    if (const IIsobr image = IsobrView())
-        image->MoveImageFrameFromKino(frame);
+    const IIsobr image = IsobrView();
+    if (image && image->IsKinoPacked()) {
+        if (QGuiApplication::mouseButtons()) { // a progress window would swallow their release
+            FTurnLater.start();
+            return;
+        }
+        const QPointer<TImageView> view(this);
+        try {
+            UnpackFilm(*image);
+        } catch (...) { // the user may have given up: the bar goes back
+            if (view)
+                view->RepaintImage();
+            throw;
+        }
+        if (!view)
+            return;
+    }
+    if (image)
+        image->MoveImageFrameFromKino(std::min(frame, image->KinoFrameCount() - 1));
     RepaintImage();
     FParentPanel->AnalisImageForm().ImageChanged(FParentPanel, icfImage);
 }

@@ -169,6 +169,7 @@ private:
 
     QImage FBmpView;
     bool FChanged = true; // FBmpView must be rendered anew
+    QTimer FTurnLater;    // to the frame that the bar stands at
     QTimer FRenderLater;  // waiting for pixels has no place in a paint event
     int FMeasuringFontSize = 1;
 

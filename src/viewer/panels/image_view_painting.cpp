@@ -48,8 +48,8 @@ void DrawOnEachGround(QPainter &canvas, const QRegion &pictures, bool onPaper, c
 void TImageView::RepaintImage()
 {
     FChanged = true;
-    if (FScrollBar && FShown) // another window may have turned to another frame
-        FScrollBar->SetPosition(FShown->Image->KinoCurrentFrame());
+    if (FScrollBar && FShown) // another window may have turned to another frame, or unpacked the film
+        ShowFrameBar();
     update();
 }
 

@@ -1,5 +1,10 @@
 #include "viewer/panel_window.h"
 
+#include "platform/files/byte_stream.h"
+#include "support/programs.h"
+
+#include <QTemporaryDir>
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -59,4 +64,41 @@ TEST(CineView, TheWheelAndBothButtonsStepItsFrames)
     window.Panel().ScrollImages(0);
     EXPECT_EQ(view.GetViewRect().width(), view.width());
     EXPECT_FALSE(view.MouseWheel(-1));
+}
+
+// Unpacking it can take seconds, behind a progress window that would swallow the release.
+TEST(CineView, AStoredFilmTurnsWhenTheButtonIsReleased)
+{
+    const QTemporaryDir folder;
+    RunProgram("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=size=64x64:rate=10", "-frames:v", "40",
+                          "-c:v", "mjpeg", folder.filePath("film.avi")});
+    TIsobr film;
+    film.LoadFromFile(folder.filePath("film.avi"));
+    TMemoryStream record;
+    film.SaveImageToArhiveStream(record);
+    record.SetPosition(0);
+    TPanelWindow window(1, {400, 300}, {.ShowInfoMode = 0});
+    window.Panel().SetColRowCount(1, 1);
+    const auto stored = std::make_shared<TIsobr>();
+    stored->LoadFromStreamArc(record);
+    stored->SetProtocol(window.Study);
+    window.List.AddNewIsobr(stored, false, 0);
+    window.Panel().AddIsobrSortSetIndex(stored);
+    TImageView &view = window.View();
+    auto &bar = *view.findChild<ThxScrollBar *>();
+
+    window.Press(bar, {5, bar.height() - 3}, Qt::LeftButton); // its arrow
+    EXPECT_EQ(bar.Position(), 1);
+    QTest::qWait(100);
+    EXPECT_EQ(stored->KinoCurrentFrame(), 0);
+    EXPECT_TRUE(stored->IsKinoPacked());
+    window.Release(bar, {5, bar.height() - 3}, Qt::LeftButton);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return stored->KinoCurrentFrame() > 0; }));
+    EXPECT_EQ(stored->KinoCurrentFrame(), bar.Position());
+    EXPECT_FALSE(stored->IsKinoPacked());
+
+    // From here it follows the mouse.
+    window.Press(bar, {5, bar.height() / 4}, Qt::LeftButton);
+    EXPECT_EQ(stored->KinoCurrentFrame(), bar.Position());
+    window.Release(bar, {5, bar.height() / 4}, Qt::LeftButton);
 }

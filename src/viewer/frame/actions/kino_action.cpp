@@ -6,6 +6,7 @@
 #include "image_model/study/patient.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/frame/viewer_frame.h"
+#include "viewer/panels/film_unpacking.h"
 
 TKinoAction::TKinoAction(TframeAnalisIsobr &frame, const TdtmAnalisIMG &dataModule)
     : QObject(&frame), FFrame(frame), FDataModule(dataModule)
@@ -32,6 +33,7 @@ void TKinoAction::Execute()
 
 void TKinoAction::Show(const IIsobr &film)
 {
+    UnpackFilm(*film);
     if (FfrmKino)
         FfrmKino->ChangeImageKino(film);
     else
