@@ -42,19 +42,33 @@ bool IsOpen(const TframeAnalisIsobr &frame)
     return frame.window()->isVisible();
 }
 
-// The window may be gone by then, and what was meant for it is for no other.
-void ImportScansLater(const QPointer<TframeAnalisIsobr> &frame)
+// Files that the scanner still wrote when their turn came, for whatever window.
+QStringList LateScans;
+
+// The window may be gone by then, and what was meant for it is for no other. `late`: these alone, which
+// it has waited for already.
+void ImportScansLater(const QPointer<TframeAnalisIsobr> &frame, const QStringList &late = {})
 {
-    const auto import = [frame, before = WaitingScans()] {
+    const auto import = [frame, late, before = WaitingScans()] {
         if (AreScansImported())
-            return ImportScansLater(frame);
+            return ImportScansLater(frame, late);
         TScans scans = WaitingScans();
-        // The clock of the scanner's folder may be another one.
-        const auto isChanging = [&before](const TScan &scan) {
-            return std::ranges::find(before, scan) == before.end();
-        };
-        if (std::erase_if(scans, isChanging) > 0)
-            ImportScansLater(frame);
+        std::erase_if(scans, [&late](const TScan &scan) {
+            return late.isEmpty() ? LateScans.contains(scan.FileName) : !late.contains(scan.FileName);
+        });
+        LateScans.removeIf([&late](const QString &file) { return late.contains(file); });
+        QStringList changing;
+        std::erase_if(scans, [&](const TScan &scan) {
+            // The clock of the scanner's folder may be another one.
+            const bool isChanging = std::ranges::find(before, scan) == before.end();
+            if (isChanging)
+                changing += scan.FileName;
+            return isChanging;
+        });
+        if (!changing.isEmpty()) {
+            LateScans += changing;
+            ImportScansLater(frame, changing);
+        }
         if (!frame || !IsOpen(*frame))
             return SetAsideImagesICR(scans);
         const TWindowCommand command(frame);

@@ -152,6 +152,33 @@ TEST_F(ScannerImport, WaitsForWhatTheScannerStillWrites)
     EXPECT_TRUE(QTest::qWaitFor([this] { return FilesIn(Files.path()).isEmpty(); }));
 }
 
+TEST_F(ScannerImport, WhatIsStillWrittenIsNotForTheNextWindow)
+{
+    OpenStudy(raRedakt);
+    Scan("a");
+    QTimer scanner;
+    int left = 22;
+    QObject::connect(&scanner, &QTimer::timeout, [&] {
+        Scan("a");
+        if (--left == 0)
+            scanner.stop();
+    });
+    scanner.start(100);
+    EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+    QTest::qWait(1500);
+    TfrmAnalisIsobr next(DataModule, raRedakt);
+    next.show();
+    next.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&next)
+                && QTest::qWaitFor([&] { return !next.Frame().IsLoading(); }));
+    const int before = next.Frame().Images().Count();
+    Scan("b");
+    EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+    EXPECT_TRUE(QTest::qWaitFor([this] { return FilesIn(Files.path()).isEmpty(); }, 20000));
+    EXPECT_TRUE(QTest::qWaitFor([this] { return Arrived() == 1; }));
+    EXPECT_EQ(next.Frame().Images().Count(), before + 1);
+}
+
 TEST_F(ScannerImport, ASecondImportWaitsForTheFirst)
 {
     OpenStudy(raRedakt);
