@@ -45,11 +45,24 @@ bool IsOpen(const TframeAnalisIsobr &frame)
 // Files that the scanner still wrote when their turn came, for whatever window.
 QStringList LateScans;
 
+int ImportsToCome = 0;
+
+// Left in the scanner's folder, their pictures would come into the next patient's study.
+void WatchProgramsEnd()
+{
+    [[maybe_unused]] static const auto watch =
+        QObject::connect(qApp, &QCoreApplication::aboutToQuit, qApp, TGuardedHandler(qApp, [] {
+                             if (ImportsToCome > 0)
+                                 SetAsideImagesICR(WaitingScans());
+                         }));
+}
+
 // The window may be gone by then, and what was meant for it is for no other. `late`: these alone, which
 // it has waited for already.
 void ImportScansLater(const QPointer<TframeAnalisIsobr> &frame, const QStringList &late = {})
 {
     const auto import = [frame, late, before = WaitingScans()] {
+        --ImportsToCome;
         if (AreScansImported())
             return ImportScansLater(frame, late);
         TScans scans = WaitingScans();
@@ -74,6 +87,8 @@ void ImportScansLater(const QPointer<TframeAnalisIsobr> &frame, const QStringLis
         const TWindowCommand command(frame);
         ImportImagesICR(*frame, scans);
     };
+    WatchProgramsEnd();
+    ++ImportsToCome;
     QTimer::singleShot(ScannerWritesFor, qApp, TGuardedHandler(qApp, import));
 }
 

@@ -211,3 +211,15 @@ TEST_F(ScannerImport, WhatComesForAWindowThatGoesIsKeptAside)
         ExpectSetAside(Told, {"x.icr", "x.INI"});
     }
 }
+
+TEST_F(ScannerImport, WhatWaitsWhenTheProgramEndsIsKeptAside)
+{
+    OpenStudy(raRedakt);
+    Scan("x");
+    EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+    delete Window;
+    ReadNextMessage();
+    QTimer::singleShot(0, qApp, &QCoreApplication::quit);
+    QCoreApplication::exec();
+    ExpectSetAside(Told, {"x.icr", "x.INI"});
+}
