@@ -69,7 +69,8 @@ void TEmailSendThread::DoJob(TEmailJob &job)
     } catch (const std::exception &) {
         const QString text = CurrentExceptionText();
         Report(esError);
-        hxMessageDlg(QString("Ошибка отправки письма пациенту \"%1\".\r\n%2").arg(ShownPatientName(job.Data.PatientName), text),
+        hxMessageDlg(QString("Ошибка отправки письма пациенту \"%1\".\r\n%2")
+                         .arg(ShownPatientName(job.Data.PatientName), text),
                      mtError, {mbOK});
     }
 }
