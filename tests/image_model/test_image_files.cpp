@@ -6,6 +6,9 @@
 #include <QImage>
 #include <QtEndian>
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 namespace {
 
 class ImageFiles : public StudyImages {
@@ -115,6 +118,22 @@ TEST_F(ImageFiles, KeepTheGreysOfDeepTiffFiles)
                 ASSERT_EQ(image.GetPixels(x, y), qFromLittleEndian<quint16>(words.data() + 2 * (37 * y + x)));
         EXPECT_LT(image.WindowWidth(), 4096);
     }
+}
+
+// As TIFF files have them: where the next page of memory is nobody's, the program would end.
+TEST_F(ImageFiles, ReadNothingBehindRowsWithoutPadding)
+{
+    constexpr int width = 37, height = 2, rowBytes = 2 * width;
+    const long page = sysconf(_SC_PAGESIZE);
+    void *const pages = mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(pages, MAP_FAILED);
+    uchar *const end = static_cast<uchar *>(pages) + page;
+    ASSERT_EQ(mprotect(end, page, PROT_NONE), 0);
+    end[-1] = 3;
+    TIsobr image;
+    image.AssignFromBitmap({end - height * rowBytes, width, height, rowBytes, QImage::Format_Grayscale16});
+    EXPECT_EQ(image.GetPixels(width - 1, height - 1), 3 << 8);
+    munmap(pages, 2 * page);
 }
 
 TEST_F(ImageFiles, ShowDeepPicturesThroughTheirWindow)

@@ -97,10 +97,10 @@ void TIsobr::TakeBitmap(const QImage &bitmap)
     if (rows.isNull())
         throw std::bad_alloc();
     const std::int64_t rowBytes = ScanLineBytes(rows.width(), bitCount);
-    TByteBuffer bits(static_cast<std::size_t>(rowBytes * rows.height()));
-    for (int y = 0; y < rows.height(); ++y)
+    TByteBuffer bits = TByteBuffer::Zeroed(static_cast<std::size_t>(rowBytes * rows.height()));
+    for (int y = 0; y < rows.height(); ++y) // those of somebody else's memory need not be padded
         std::memcpy(bits.Data() + rowBytes * (rows.height() - 1 - y), rows.constScanLine(y),
-                    static_cast<std::size_t>(rowBytes));
+                    static_cast<std::size_t>(std::min<std::int64_t>(rowBytes, rows.bytesPerLine())));
     TakePicture(rows.width(), rows.height(), bitCount, std::move(bits));
     if (bitCount == 1)
         for (int i = 0; i < std::min<int>(2, static_cast<int>(rows.colorTable().size())); ++i) {
