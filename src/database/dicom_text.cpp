@@ -33,20 +33,26 @@ char ToCyrillic(QChar c)
     return '?';
 }
 
+// Names the character set that follows, with two more bytes (PS3.5 6.1.2.5).
+constexpr char Escape = 0x1B;
+
+std::string WithoutMarks(std::string_view value)
+{
+    std::string text(value);
+    for (std::size_t at = text.find(Escape); at != text.npos; at = text.find(Escape, at))
+        text.erase(at, 3);
+    return text;
+}
+
 QString DecodeText(std::string_view value, int codePage)
 {
     // Some programs write "й" as "и" and a breve, which code page 1251 lacks.
     if (codePage == kUtf8)
         return QString::fromUtf8(value.data(), static_cast<qsizetype>(value.size()))
             .normalized(QString::NormalizationForm_C);
-    constexpr char escape = 0x1B;
     QString text;
-    for (std::size_t i = 0; i < value.size(); ++i) {
-        if (value[i] == escape)
-            i += 2; // names the character set that follows (PS3.5 6.1.2.5)
-        else
-            text += FromCyrillic(value[i]);
-    }
+    for (const char c : WithoutMarks(value))
+        text += FromCyrillic(c);
     return text;
 }
 
@@ -62,7 +68,7 @@ int GetDicomCharsetCodePage(std::string_view specificCharacterSet)
 std::string DecodeDicomString(std::string_view value, std::string_view specificCharacterSet)
 {
     const int codePage = GetDicomCharsetCodePage(specificCharacterSet);
-    return codePage ? ToAnsi(DecodeText(value, codePage)) : std::string(value);
+    return codePage ? ToAnsi(DecodeText(value, codePage)) : WithoutMarks(value);
 }
 
 std::string EncodeDicomString(std::string_view value, std::string_view specificCharacterSet)

@@ -25,6 +25,7 @@ TEST(DicomText, ConvertsBothWays)
     // Letters in two pieces, and marks of a change of the character set.
     EXPECT_EQ(DecodeDicomString("И\u0306ос Ее\u0308", "ISO_IR 192"), ToAnsi(u"Йос Её"));
     EXPECT_EQ(DecodeDicomString("Ivan\x1B-L\xB8\xD2\x1B(B", "\\ISO 2022 IR 144"), ToAnsi(u"IvanИв"));
+    EXPECT_EQ(DecodeDicomString("\x1B-AJos\xE9", "\\ISO 2022 IR 100"), "Jos\xE9");
 }
 
 TEST(DicomText, PersonNameIsForPeople)
