@@ -1,7 +1,11 @@
+#include "foundation/controls/grid/db_grid.h"
 #include "platform/files/byte_stream.h"
+#include "support/dialog_answers.h"
 #include "support/host_database.h"
 #include "viewer/module/lexem_images.h"
 #include "viewer/module/reference_tables.h"
+
+#include <QTest>
 
 #include <gtest/gtest.h>
 
@@ -59,6 +63,16 @@ TEST(ReferenceTables, AreReadAnewUnderTheHandsOfWhoeverEditsThem)
     EXPECT_EQ(printers.FieldByName("DESCRIPTION").AsString(), "Плёнка");
     printers.Post();
     EXPECT_EQ(host.RunSQL("select DESCRIPTION from DICOM_PRINTERS;"), "Плёнка");
+
+    ThxDBGrid grid;
+    grid.SetDataSet(&tables.GetDICOMServersDataSet());
+    WhenAsked([&](QWidget &question) {
+        host.RunSQL("delete from DICOM_SERVERS where ID = 4;");
+        tables.CloseDataSets();
+        Click(question, "Yes");
+    });
+    QTest::keyClick(&grid, Qt::Key_Delete, Qt::ControlModifier);
+    EXPECT_EQ(host.RunSQL("select DESCRIPTION from DICOM_SERVERS;"), "Новый") << "nobody was asked about it";
 }
 
 TEST(ReferenceTables, RetrieveProtocolIsATextForPeople)

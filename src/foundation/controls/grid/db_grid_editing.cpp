@@ -94,11 +94,13 @@ void ThxDBGrid::DeleteRow()
     if (ReadOnly || !Active() || FDataSet->ReadOnly || FDataSet->IsEmpty())
         return;
     const std::vector<TBookmark> rows = SelectedRows();
+    const TBookmark current = FDataSet->Bookmark();
     const QString question = rows.size() > 1 ? "Удалить все выделенные записи?" : "Удалить запись?";
     if (ConfirmDelete && ShowMessageDlg(question, mtConfirmation, {mbYes, mbNo}) != mrYes)
         return;
     if (rows.size() <= 1) {
-        FDataSet->Delete();
+        if (Active() && FDataSet->Bookmark() == current) // the table may have been read anew
+            FDataSet->Delete();
         return;
     }
     const TControlsDisabler frozen(*FDataSet);
