@@ -176,7 +176,7 @@ bool TImageImport::ImportDICOMDIR(const QString &fileName, bool isLastFile)
         const QString path = StaysInFolder(fileID) ? LocalPath(fileID, folder) : QString();
         if (!QFileInfo(path).isFile()) {
             if (!fileID.isEmpty())
-                FMissing.push_back({{}, "Не найден файл: " + fileID, {path}});
+                FMissing.push_back({{}, "Не найден файл: " + fileID, {path.isEmpty() ? fileID : path}});
             continue;
         }
         FFile = path;

@@ -129,6 +129,25 @@ TEST_F(ImportsForOpenPatients, AreNamedAsLeftOutUntilTheyHaveCome)
     EXPECT_EQ(Notice(), "");
 }
 
+// A directory may name nothing outside its folder, and a picture from another program has no file.
+TEST_F(ImportsForOpenPatients, AreNamedAsMissingWhateverElseComes)
+{
+    OpenStudies({StudyOf("Щукин Пётр 1")});
+    TDicomDataset directory;
+    TDicomAttributes &record = directory.Attributes().Add(0x0004, 0x1220).AddItem();
+    record.AddVariant(0x0004, 0x1430, "IMAGE");
+    record.AddVariant(0x0004, 0x1500, "..\\OUTSIDE");
+    directory.SaveToFile(Files.filePath("DICOMDIR"));
+    Frame().ImportMenu().ImportFiles({Files.filePath("DICOMDIR")});
+    const QString notice = Notice();
+    EXPECT_TRUE(notice.contains("OUTSIDE")) << notice.toStdString();
+    const QByteArray picture = FileBytes(MakePicture());
+    ImportImageBMP(Frame(), {reinterpret_cast<const std::uint8_t *>(picture.constData()),
+                             static_cast<std::size_t>(picture.size())});
+    EXPECT_EQ(Frame().Images().Count(), 1);
+    EXPECT_EQ(Notice(), notice);
+}
+
 TEST_F(ImportsForOpenPatients, OfSomebodyElseAreAskedAboutOnce)
 {
     TImagesProtocolData2 second = StudyOf("Иванов Иван");
