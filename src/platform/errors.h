@@ -17,6 +17,11 @@ class EDataError : public std::runtime_error {
     using runtime_error::runtime_error;
 };
 
+// It is whole, but of a kind that nobody here can show.
+class EUnsupportedError : public EDataError {
+    using EDataError::EDataError;
+};
+
 // The user or the program's end stopped the work: nothing to report.
 class ECancelled : public std::runtime_error {
     using runtime_error::runtime_error;

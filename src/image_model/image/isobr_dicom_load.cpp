@@ -176,8 +176,8 @@ void TIsobr::ReadDicomImage(TDicomAttributes &source, bool onlyFirstFrame)
     ReadDicomWindow(source);
     if (!HasUsableImage(source)) {
         if (modality != "SR" && HasPicture(source))
-            throw EDataError(PictureFailure + ("Grey samples of " + source.GetString(0x0028, 0x0100))
-                             + " bits are not supported");
+            throw EUnsupportedError(PictureFailure + ("Grey samples of " + source.GetString(0x0028, 0x0100))
+                                    + " bits are not supported");
         FDicomImageDataType = modality == "SR" ? ditStructuredReport : ditOther;
         return;
     }

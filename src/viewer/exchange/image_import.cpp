@@ -185,6 +185,8 @@ bool TImageImport::ImportDICOMDIR(const QString &fileName, bool isLastFile)
         } catch (const ECancelled &) {
             FStopped = true;
             break;
+        } catch (const EUnsupportedError &) { // a disc can be full of them: one message for all
+            FErrors += ImportFailure(path) + "\r\n" + CurrentExceptionText();
         } catch (const std::exception &) {
             if (!GoesOnBehind(path, i == count - 1))
                 break;

@@ -379,6 +379,24 @@ TEST_F(ExchangeWindow, GreysThatCannotBeShownAreTold)
     }
 }
 
+TEST_F(ExchangeWindow, GreysThatCannotBeShownDoNotHoldUpADirectory)
+{
+    for (int number = 1; number <= 4; ++number)
+        MakeFile(QString("I%1").arg(number), 1, number);
+    RunProgram("dcmmkdir", {"+r", "-Nrc", "+id", Files.path(), "+D", Files.filePath("DICOMDIR")});
+    for (const char *name : {"I1", "I2"})
+        TMadeDicom{16, 8, 32}(std::vector<std::uint8_t>(512))->SaveToFile(Files.filePath(name));
+    OpenEmpty();
+    QString message;
+    WhenAsked([&](QWidget &dialog) {
+        message = dialog.findChild<QLabel *>("Message")->text();
+        dialog.close();
+    });
+    Frame().ImportMenu().ImportFiles({Files.filePath("DICOMDIR")});
+    EXPECT_EQ(Frame().Images().Count(), 2);
+    EXPECT_TRUE(message.contains("I1") && message.contains("I2")) << message.toStdString();
+}
+
 TEST_F(ExchangeWindow, RetrievedStudiesCanBeLoadedAnew)
 {
     MakeFile("1.2.3.1/a.dcm", 1);
