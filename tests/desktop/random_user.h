@@ -137,7 +137,9 @@ protected:
             const auto known = FKnown.find(image);
             if (known == FKnown.end() || look == known->second)
                 continue;
-            EXPECT_TRUE(image->Modified() || !image->IsSavedBD()) << "a change would be lost";
+            const bool isCopyOfPhase = image->DataID().NumberPhase > 0;
+            EXPECT_TRUE(image->Modified() || (!image->IsSavedBD() && !isCopyOfPhase))
+                << "a change would be lost";
             EXPECT_TRUE(std::ranges::find(meant, image) != meant.end() || PatientOf(image) == patient
                         || PatientOf(image) == ActivePatient())
                 << "an image of " << PatientOf(image) << " has changed in place of " << patient;
