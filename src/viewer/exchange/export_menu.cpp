@@ -48,7 +48,7 @@ void TExportMenu::ExportToFiles()
 void TExportMenu::ExportToDICOMDIR()
 {
     TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel();
-    if (!panel || !IsLoaded())
+    if (!panel || !FFrame.IsLoaded())
         return;
     const std::vector<IIsobr> images = ImagesForDirectory(*panel);
     const QString folder = QFileDialog::getExistingDirectory(&FFrame, "Выбор папки DICOMDIR");
@@ -61,7 +61,7 @@ void TExportMenu::ExportToDICOMDIR()
 void TExportMenu::SaveCD(const std::function<QByteArray()> &protocolDocument)
 {
     TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel();
-    if (!panel || !IsLoaded())
+    if (!panel || !FFrame.IsLoaded())
         return;
     const std::vector<IIsobr> images = ImagesForDisc(*panel);
     const QByteArray document = protocolDocument(); // the host may ask something
@@ -71,18 +71,9 @@ void TExportMenu::SaveCD(const std::function<QByteArray()> &protocolDocument)
 
 void TExportMenu::SendToDICOMServer()
 {
-    if (!IsLoaded())
+    if (!FFrame.IsLoaded())
         return;
     FFrame.CloseKino();
     if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
         ExportImagesToDICOMServer(*panel, FFrame.DataModule());
-}
-
-// Else a disc would lack images, and nobody would know.
-bool TExportMenu::IsLoaded()
-{
-    if (!FFrame.IsLoading())
-        return true;
-    ShowMessageDlg("Загрузка изображений не завершена. Подождите.", mtInformation, {mbOK});
-    return false;
 }

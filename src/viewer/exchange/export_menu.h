@@ -17,7 +17,6 @@ public:
 private:
     void ExportToFiles();
     void ExportToDICOMDIR();
-    bool IsLoaded(); // tells the user when it isn't
 
     TframeAnalisIsobr &FFrame;
 };

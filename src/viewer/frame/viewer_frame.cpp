@@ -113,12 +113,7 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
                                       FProtocolIsslDataList, FProtocolType);
     FProtocolAction =
         new TProtocolAction(FActions, *FPanelIsobr, dataModule, FProtocolIsslDataList, FProtocolType);
-    FMPRActions->IsLoaded = FPrintActions->IsLoaded = [this] {
-        if (!IsLoading())
-            return true;
-        ShowMessageDlg("Загрузка изображений не завершена. Подождите.", mtInformation, {mbOK});
-        return false;
-    };
+    FMPRActions->IsLoaded = FPrintActions->IsLoaded = [this] { return IsLoaded(); };
     ppmSelect = new TSeriesMenu(*FPanelIsobr, &FActions[actSelectSerii]);
     CreateSeriesStrip();
     FReportAction =

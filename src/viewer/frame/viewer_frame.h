@@ -67,6 +67,7 @@ public:
     // or they are being saved. The window then hides and closes by itself.
     bool QueryClose(bool closesWindow = true);
     bool IsLoading();
+    bool IsLoaded(); // tells the user when it isn't: what he wants would lack images
     bool AwaitsStudies() { return FProtocolIsslDataList.size() > 1 && IsLoading(); }
     // Loads its studies anew; full: also what the local databases have of them.
     void ReloadImages(bool full);

@@ -101,6 +101,14 @@ bool TframeAnalisIsobr::IsLoading()
     return FTLoadImagesThread != nullptr;
 }
 
+bool TframeAnalisIsobr::IsLoaded()
+{
+    if (!IsLoading())
+        return true;
+    ShowMessageDlg("Загрузка изображений не завершена. Подождите.", mtInformation, {mbOK});
+    return false;
+}
+
 void TframeAnalisIsobr::StopLoadImages()
 {
     std::shared_ptr<TLoadImagesThread> thread;

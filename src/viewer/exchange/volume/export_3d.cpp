@@ -66,10 +66,8 @@ void TExport3D::CheckDefault()
 
 void TExport3D::act3DObrabExecute()
 {
-    if (FFrame.IsLoading()) {
-        ShowMessageDlg("Загрузка изображений не завершена. Подождите.", mtInformation, {mbOK});
+    if (!FFrame.IsLoaded())
         return;
-    }
     TIsobrItemList list;
     if (TPanelImage *const panel = FFrame.ImagesPanel().ActivePanel())
         panel->GetActiveImageList(list);
