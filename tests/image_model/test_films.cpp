@@ -10,6 +10,10 @@
 #include "support/programs.h"
 #include "support/study_images.h"
 
+#include <QScopeGuard>
+
+#include <sys/prctl.h>
+
 namespace {
 
 class Films : public StudyImages {
@@ -150,6 +154,19 @@ TEST_F(Films, StayPackedWhenTheUserGivesUp)
     EXPECT_TRUE(film->IsKinoPacked());
     film->UnpackKino();
     EXPECT_FALSE(film->IsKinoPacked());
+}
+
+// As a program with rights of its own is, such as that to a low port.
+TEST_F(Films, AreUnpackedInAProgramThatOthersMayNotRead)
+{
+    const auto film = std::make_shared<TIsobr>();
+    film->LoadFromFile(TestFilm({"-c:v", "mjpeg"}));
+    film->MoveKinoFile(Name("moved"));
+    const int before = prctl(PR_GET_DUMPABLE);
+    prctl(PR_SET_DUMPABLE, 0);
+    const auto restore = qScopeGuard([before] { prctl(PR_SET_DUMPABLE, before); });
+    film->MoveImageFrameFromKino(7);
+    EXPECT_EQ(film->KinoFrameCount(), 12);
 }
 
 TEST_F(Films, OfSlicesWithAScaleEachHaveOneForAll)

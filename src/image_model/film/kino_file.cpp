@@ -12,8 +12,6 @@
 #include <stdexcept>
 #include <utility>
 
-#include <unistd.h>
-
 namespace {
 
 QString MakeTempKinoFileName()
@@ -119,8 +117,7 @@ std::shared_ptr<const QFile> TKinoFile::PackedFilm() const
 std::unique_ptr<ThxPlayVideo> TKinoFile::OpenVideo(const QFile &film, bool firstFrame)
 {
     auto video = std::make_unique<ThxPlayVideo>();
-    // Another program reads it, too.
-    const QString opened = QString("/proc/%1/fd/%2").arg(getpid()).arg(film.handle());
+    const QString opened = QString("/proc/self/fd/%1").arg(film.handle());
     video->RenderFile(film.isOpen() ? opened : film.fileName(), firstFrame);
     return video;
 }

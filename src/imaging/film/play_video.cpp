@@ -43,11 +43,16 @@ void InitLibrary()
     std::call_once(done, [] { gst_init(nullptr, nullptr); });
 }
 
+// A descriptor tells people nothing.
+std::string NameForPeople(const QString &fileName)
+{
+    const QString target = QFileInfo(fileName).symLinkTarget();
+    return (target.isEmpty() ? fileName : target).toStdString();
+}
+
 [[noreturn]] void RaiseUnreadable(const QString &fileName)
 {
-    const QString target = QFileInfo(fileName).symLinkTarget(); // of a descriptor, which tells people nothing
-    throw std::runtime_error("Ошибка чтения файла кино \""
-                             + (target.isEmpty() ? fileName : target).toStdString() + "\".");
+    throw std::runtime_error("Ошибка чтения файла кино \"" + NameForPeople(fileName) + "\".");
 }
 
 } // namespace
@@ -126,7 +131,7 @@ void ThxPlayVideo::RenderFile(const QString &fileName, bool firstFrame)
 {
     Stop();
     InitLibrary();
-    if (!QFileInfo(fileName).isFile())
+    if (const QFileInfo file(fileName); !file.isFile() || !file.isReadable())
         RaiseUnreadable(fileName);
     FIsWhole = Open(fileName);
     if (FIsWhole)
@@ -168,17 +173,17 @@ void ThxPlayVideo::Convert(const QString &fileName, bool firstFrame)
     static std::atomic<int> number = 0;
     FConvertedFile = TempFolder() + "/video" + QString::number(++number) + ".avi";
     QProcess program;
+    program.setStandardInputFile(fileName); // a name can be one of this program's descriptors
     // Not packed: packing noise takes many times longer and saves a third.
     program.start("ffmpeg",
                   QStringList{"-nostdin", "-v", "error", "-protocol_whitelist", "file", "-i",
-                              "file:" + QFileInfo(fileName).absoluteFilePath(), "-map", "0:v:0", "-fps_mode",
-                              "passthrough", "-vf", "setpts=N/FRAME_RATE/TB,format=rgb24,format=bgr24",
-                              "-c:v", "rawvideo"}
+                              "file:/dev/stdin", "-map", "0:v:0", "-fps_mode", "passthrough", "-vf",
+                              "setpts=N/FRAME_RATE/TB,format=rgb24,format=bgr24", "-c:v", "rawvideo"}
                       + (firstFrame ? QStringList{"-frames:v", "1"} : QStringList())
                       + QStringList{"-y", "file:" + FConvertedFile});
     if (!program.waitForStarted()) {
         Stop();
-        throw std::runtime_error("Для чтения файла кино \"" + fileName.toStdString()
+        throw std::runtime_error("Для чтения файла кино \"" + NameForPeople(fileName)
                                  + "\" нужна программа ffmpeg.");
     }
     try {
