@@ -104,6 +104,7 @@ void TImageView::SetIsobrIndex(int value)
     if (item == FItem)
         return;
     LetGoOfMeasuringTool();
+    FTurnLater.stop();
     FItem = item;
     if (FParentPanel->KeepsPixels())
         TakePixels();

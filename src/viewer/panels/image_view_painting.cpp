@@ -48,7 +48,8 @@ void DrawOnEachGround(QPainter &canvas, const QRegion &pictures, bool onPaper, c
 void TImageView::RepaintImage()
 {
     FChanged = true;
-    if (FScrollBar && FShown) // another window may have turned to another frame, or unpacked the film
+    // Another window may have turned to another frame, or unpacked the film.
+    if (FScrollBar && FShown && !FTurnLater.isActive())
         ShowFrameBar();
     update();
 }

@@ -66,8 +66,9 @@ TEST(CineView, TheWheelAndBothButtonsStepItsFrames)
     EXPECT_FALSE(view.MouseWheel(-1));
 }
 
-// Unpacking it can take seconds, behind a progress window that would swallow the release.
-TEST(CineView, AStoredFilmTurnsWhenTheButtonIsReleased)
+namespace {
+
+IIsobr AddStoredFilm(TPanelWindow &window)
 {
     const QTemporaryDir folder;
     RunProgram("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=size=64x64:rate=10", "-frames:v", "40",
@@ -77,13 +78,22 @@ TEST(CineView, AStoredFilmTurnsWhenTheButtonIsReleased)
     TMemoryStream record;
     film.SaveImageToArhiveStream(record);
     record.SetPosition(0);
-    TPanelWindow window(1, {400, 300}, {.ShowInfoMode = 0});
-    window.Panel().SetColRowCount(1, 1);
     const auto stored = std::make_shared<TIsobr>();
     stored->LoadFromStreamArc(record);
     stored->SetProtocol(window.Study);
     window.List.AddNewIsobr(stored, false, 0);
     window.Panel().AddIsobrSortSetIndex(stored);
+    return stored;
+}
+
+} // namespace
+
+// Unpacking it can take seconds, behind a progress window that would swallow the release.
+TEST(CineView, AStoredFilmTurnsWhenTheButtonIsReleased)
+{
+    TPanelWindow window(1, {400, 300}, {.ShowInfoMode = 0});
+    window.Panel().SetColRowCount(1, 1);
+    const IIsobr stored = AddStoredFilm(window);
     TImageView &view = window.View();
     auto &bar = *view.findChild<ThxScrollBar *>();
 
@@ -92,6 +102,7 @@ TEST(CineView, AStoredFilmTurnsWhenTheButtonIsReleased)
     QTest::qWait(100);
     EXPECT_EQ(stored->KinoCurrentFrame(), 0);
     EXPECT_TRUE(stored->IsKinoPacked());
+    view.RepaintImage(); // as when other images arrive
     window.Release(bar, {5, bar.height() - 3}, Qt::LeftButton);
     EXPECT_TRUE(QTest::qWaitFor([&] { return stored->KinoCurrentFrame() > 0; }));
     EXPECT_EQ(stored->KinoCurrentFrame(), bar.Position());
@@ -101,4 +112,21 @@ TEST(CineView, AStoredFilmTurnsWhenTheButtonIsReleased)
     window.Press(bar, {5, bar.height() / 4}, Qt::LeftButton);
     EXPECT_EQ(stored->KinoCurrentFrame(), bar.Position());
     window.Release(bar, {5, bar.height() / 4}, Qt::LeftButton);
+}
+
+TEST(CineView, AHeldFrameBarTurnsNoOtherImage)
+{
+    TPanelWindow window(1, {400, 300}, {.ShowInfoMode = 0});
+    window.Panel().SetColRowCount(1, 1);
+    const IIsobr film = AddStoredFilm(window), still = window.Load({.NumberSerii = 9});
+    auto &bar = *window.View().findChild<ThxScrollBar *>();
+    window.Press(bar, {5, bar.height() - 3}, Qt::LeftButton);
+    window.Panel().ScrollToImage(still);
+    ASSERT_EQ(window.View().IsobrView(), still);
+    const int changes = window.ImageChanges;
+    window.Release(bar, {5, bar.height() - 3}, Qt::LeftButton);
+    QTest::qWait(100);
+    EXPECT_EQ(window.ImageChanges, changes);
+    EXPECT_EQ(still->KinoCurrentFrame(), 0);
+    EXPECT_TRUE(film->IsKinoPacked());
 }
