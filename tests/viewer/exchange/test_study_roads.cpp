@@ -316,6 +316,14 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     cut->ConvertToFragment({2, 1, 12, 7});
     setCurve("32", lungs);
     setCurve("34", none); // not even the device's
+    // Plays at once, and stays the file that it came in.
+    const QString capturedName = Files.filePath("captured.avi");
+    RunProgram("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=size=16x8:rate=10", "-frames:v", "9",
+                          "-c:v", "mjpeg", capturedName});
+    const auto captured = std::make_shared<TIsobr>();
+    captured->LoadFromFile(capturedName);
+    captured->SetProtocol(find("21")->Protocol());
+    Frame().AddNewImage(captured, EncodeDate(2020, 1, 6));
     Save();
     for (const auto &[uid, width, center] :
          {std::tuple{"12", 90, 150}, {"22", 60, 130}, {"33", 70, 120}, {"41", 200, 90}, {"51", 100, 90}}) {
@@ -336,9 +344,14 @@ TEST_F(StudyRoads, AStudyComesBackAsItLeft)
     (*sameCut)->Rotate90(rtmRight);
     setCurve("21", ofHeader); // which has none
     find("32")->Rotate90(rtmRight);
+    const IIsobr storedFilm = *std::ranges::find(images, true, &TIsobr::IsKinoAVI);
+    EXPECT_TRUE(storedFilm->IsKinoPacked());
+    storedFilm->MoveImageFrameFromKino(5);
+    storedFilm->SetScaleX(0.3);
+    storedFilm->SetScaleY(0.3);
     Save();
     const QStringList before = Study(), pictures = Pictures();
-    ASSERT_EQ(before.size(), 19);
+    ASSERT_EQ(before.size(), 20);
 
     QStringList studies;
     for (const IIsobr &image : Frame().Images().Images())
