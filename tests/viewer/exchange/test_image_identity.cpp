@@ -168,6 +168,17 @@ protected:
         image->SetDataID(Numbered(1, number));
         return image;
     }
+    IIsobr CapturedFilm(int number) const
+    {
+        const QString name = Folder.filePath("captured.avi");
+        RunProgram("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=size=16x8:rate=10", "-frames:v",
+                              "9", "-c:v", "mjpeg", name});
+        const auto film = std::make_shared<TIsobr>();
+        film->LoadFromFile(name);
+        film->SetProtocol(Frame().Images().ProtocolCurr());
+        film->SetDataID(Numbered(1, number));
+        return film;
+    }
     // Each of them is the first image of the first series.
     IIsobr WithoutUIDs(int firstValue) const
     {
@@ -275,23 +286,23 @@ TEST_F(ImageIdentity, IsThatOfThePixelsOnEveryRoadAndAfterEveryReopening)
     delete Window;
 }
 
-TEST_F(ImageIdentity, PhotosAndFilesWithoutUIDsKeepTheirOwnAlsoThroughTheHostsQueue)
+TEST_F(ImageIdentity, PhotosFilmsAndFilesWithoutUIDsKeepTheirOwnAlsoThroughTheHostsQueue)
 {
     OpenStudy();
-    Import({WithoutUIDs(100), WithoutUIDs(200), WithoutUIDs(300), Photo(2)});
-    TakeEveryRoad("fresh", 4);
+    Import({WithoutUIDs(100), WithoutUIDs(200), WithoutUIDs(300), Photo(2), CapturedFilm(9)});
+    TakeEveryRoad("fresh", 5);
     Save();
     for (const char *road : {"the host's queue", "the host's queue again"}) {
         SendAsHost();
-        TakeSent(road, 4);
+        TakeSent(road, 5);
     }
     OpenStudy();
-    TakeEveryRoad("the local copy", 4);
+    TakeEveryRoad("the local copy", 5);
     DataModule->DeleteIsobrFromBD({Frame().Images().Images().front()}, [](const IIsobr &) {});
     SetLocalDBImagesRoot(Folder.filePath("another computer"));
     OpenStudy();
-    TakeEveryRoad("the host's database, without the first", 3);
-    EXPECT_EQ(Pictures.size(), 4U);
+    TakeEveryRoad("the host's database, without the first", 4);
+    EXPECT_EQ(Pictures.size(), 5U);
     const std::string study = JoinUID(DicomImplementation().ClassUID, 5, 7);
     EXPECT_EQ(Filed, std::set{"5 " + JoinUID(study, 1) + " of " + study});
 }
