@@ -71,6 +71,17 @@ TEST_F(LinesAndLabels, ALabelAtTheEdgeIsShownWhole)
     EXPECT_TRUE(LabelBox().isEmpty()) << "it leaves with its line";
 }
 
+TEST_F(LinesAndLabels, ALargeTextCanStandInTheLowerRightCorner)
+{
+    auto &label = dynamic_cast<ThxMeasuringLabel &>(Tools().Add(std::make_unique<ThxMeasuringLabel>()));
+    label.LabelZoom = 5;
+    label.LabelPos = CanvasToImage({800, 620}, Area);
+    Paint();
+    const TRect rect = label.LabelRect(Area);
+    EXPECT_GT(rect.Bottom - rect.Top, 50);
+    EXPECT_GT(rect.Bottom, 640) << "of 700";
+}
+
 // On a sheet that shows the view three times as large.
 TEST_F(LinesAndLabels, APrintedLineNearAnEdgeKeepsItsWholeValue)
 {
