@@ -233,7 +233,8 @@ void TPrintSheets::SetProtocolVisible(bool value)
         return;
     const int index = TabIndex();
     FProtocolVisible = value;
-    const int placed = value ? static_cast<int>(FProtocolViewList.size()) : 1; // the others stay as they are
+    // The others stay as they are, and so does a first page that had its sheet to itself.
+    const int placed = value ? static_cast<int>(FProtocolViewList.size()) : FProtocolSeparately ? 0 : 1;
     for (int i = 0; i < placed; ++i)
         PlacePage(i);
     UpdateTabs(value ? index + static_cast<int>(FProtocolViewList.size()) - 1 : index);

@@ -234,6 +234,14 @@ TEST_F(PrintWindow, OtherSheetsLeaveTheAreaThatTheUserHasMade)
     Form->Action(paProtocol).trigger();
     EXPECT_EQ(Sheets().Page(0)->geometry(), whole);
     EXPECT_EQ(Sheets().Page(1)->geometry(), second);
+
+    Sheets().SetProtocolSeparately(true);
+    Sheets().SetTabIndex(0);
+    Sheets().MovePage(first);
+    for (int i = 0; i < 2; ++i) {
+        Form->Action(paProtocol).trigger();
+        EXPECT_EQ(Sheets().Pages()[0]->geometry(), first) << "on a sheet of its own";
+    }
 }
 
 TEST_F(PrintWindow, SheetsBecomePictures)
