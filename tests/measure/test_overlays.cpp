@@ -240,6 +240,24 @@ TEST_F(Overlays, AValueNearAnEdgeIsWhole)
     }
 }
 
+TEST_F(Overlays, AValueStaysWithItsLineThatIsDrawnThroughACorner)
+{
+    const auto placeOfValue = [&](const TOverlayFrame &frame) {
+        QPointF pos(285, 170);
+        TkivIsmerLine line(pos, frame, 16);
+        line.AssignIsobr(Image.get());
+        for (const QPointF next : {QPointF(290, 180), {298, 198}, {270, 190}, {240, 150}, {150, 100}})
+            line.Drag({opPoint, 1}, std::exchange(pos, next), next, frame);
+        QRect box;
+        for (int y = 0; y < 300; ++y)
+            for (int x = 0; x < 400; ++x)
+                if (line.HitTest(QPointF(x, y), {{}, 1}).Part >= opLabel)
+                    box |= QRect(x, y, 1, 1);
+        return box;
+    };
+    EXPECT_EQ(placeOfValue({{}, 1, {300, 200}}), placeOfValue({{}, 1})) << "as without edges";
+}
+
 TEST_F(Overlays, EllipsesKeepTheOtherAxisAndTheOtherEnd)
 {
     Load(EveryOverlay(false));

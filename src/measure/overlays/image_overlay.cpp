@@ -120,7 +120,9 @@ TOverlayHit TLabelledOverlay::HitTest(QPointF pos, const TOverlayFrame &view) co
 void TLabelledOverlay::Drag(const TOverlayHit &hit, QPointF from, QPointF to, const TOverlayFrame &view)
 {
     if (hit.Part == opPoint) {
-        DragPoint(hit.Point, from, to, view);
+        TOverlayFrame endless = view; // the label follows from its place, not from where an edge keeps it
+        endless.CanvasSize = {};
+        DragPoint(hit.Point, from, to, endless);
     } else if (hit.Part == opBody) {
         MoveShape(to - from, view);
         if (FLabel)
