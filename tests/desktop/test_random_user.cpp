@@ -179,7 +179,10 @@ TEST_P(RandomUser, ChangesWhatIsOnTheScreen)
         {"hide and show",
          [&] {
              Window->hide();
+             // A busy window manager would take the one for the answer to the other.
+             EXPECT_TRUE(QTest::qWaitFor([this] { return !Window->windowHandle()->isExposed(); }));
              Window->show();
+             EXPECT_TRUE(QTest::qWaitForWindowExposed(Window));
              Window->activateWindow();
              EXPECT_TRUE(QTest::qWaitForWindowActive(Window));
          }},
