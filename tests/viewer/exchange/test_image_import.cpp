@@ -325,7 +325,6 @@ TEST_F(ExchangeWindow, AFileWhosePagesDidNotAllComeStays)
     const int before = Frame().Images().Count();
     FrameSettings().ImportFolderDefault = Files.path();
     FrameSettings().DeleteFolderAfterImport = true;
-    WhenAsked([](QWidget &question) { Click(question, "Yes"); }); // whose they are
     Frame().ImportMenu().ImportFolder(Files.path());
     EXPECT_EQ(Frame().Images().Count(), before + 2);
     EXPECT_TRUE(Notice().contains(Files.filePath("2.tif"))) << Notice().toStdString();
