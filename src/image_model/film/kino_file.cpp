@@ -103,7 +103,7 @@ const ThxPlayVideo *TKinoFile::Open(bool firstFrame)
     if (FIsAVI) {
         if (!FVideo || !(firstFrame || FVideo->IsWhole()))
             FVideo = OpenVideo(*FFilm, firstFrame);
-    } else if (!FIsAVI && !FFrames) {
+    } else if (!FFrames) {
         FFrames = std::make_unique<TFileStream>(FFileName, TFileMode::OpenRead);
     }
     return FVideo.get();
