@@ -64,11 +64,11 @@ QPointF WholeIn(const QRectF &visible, const QRectF &text, double penWidth, doub
     if (visible.isEmpty() || !visible.intersects(text.adjusted(-distance, -distance, distance, distance)))
         return text.topLeft();
     constexpr int frame = 2, rulers = 12; // at the right and the bottom
-    const QRectF room =
-        visible.adjusted(frame * penWidth, frame * penWidth, -rulers * penWidth, -rulers * penWidth);
-    // In the lower right corner stands the length of a ruler, whose letters are small.
+    // At their ends stand their lengths in small letters: somewhere at the right, and in the lower corner.
     const double letters = std::min(text.height(), std::min(visible.width(), visible.height()) / 20);
-    const bool inCorner = text.right() > room.right() - 3 * letters;
+    const QRectF room = visible.adjusted(frame * penWidth, frame * penWidth, -rulers * penWidth - 2 * letters,
+                                         -rulers * penWidth);
+    const bool inCorner = text.right() > room.right() - letters;
     const double bottom = room.bottom() - (inCorner ? letters : 0);
     return {std::max(std::min(text.x(), room.right() - text.width()), room.left()),
             std::max(std::min(text.y(), bottom - text.height()), room.top())};

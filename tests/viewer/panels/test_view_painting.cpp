@@ -162,6 +162,25 @@ TEST(ScaleRulers, MeasureTheImageInItsUnits)
     EXPECT_EQ(picture.pixelColor(300, 399), Qt::black);
 }
 
+// Digits over digits would read as another number.
+TEST(ScaleRulers, LeaveValuesAtTheRightAlone)
+{
+    QImage picture(600, 400, QImage::Format_RGB32);
+    picture.fill(Qt::black);
+    QPainter canvas(&picture);
+    canvas.setFont(FontByCellHeight("Verdana", 14));
+    DrawScaleRulers(canvas, {0, 0, 600, 400}, {-100, 0, 700, 400}, {0, 60, 600, 400}, 0.8, 0.8);
+    canvas.end();
+    const QSize value(50, 14);
+    for (int y = 0; y < picture.height(); ++y) {
+        const QPointF place = WholeIn(picture.rect(), QRectF(QPointF(590, y), value), 1, 5);
+        const QImage below = picture.copy(QRect(place.toPoint(), value));
+        QImage black = below;
+        black.fill(Qt::black);
+        EXPECT_EQ(below, black) << y;
+    }
+}
+
 TEST(ImageCanvasPos, StartsAtTheFirstVisiblePoint)
 {
     const TImageCanvasPos hidden = TImageView::GetImageCanvasPos({-100, 50}, 2);
