@@ -107,17 +107,13 @@ TframeAnalisIsobr::TframeAnalisIsobr(QWidget *parent, const TdtmAnalisIMG &dataM
     FDisplayMenus = new TDisplayMenus(FActions, *FPanelIsobr, dataModule.LexemIMG());
     FSeriesActions = new TSeriesActions(FActions, *FPanelIsobr);
     for (const TViewerAction action : {actPrint, actDICOM_PRN_ADD}) // before they take the images
-        ConnectHandler(&FActions[action], &QAction::triggered, this, [this, action] {
-            if (action != actPrint || !IsLoading()) // which prints nothing yet
-                CloseKino();
-        });
+        ConnectHandler(&FActions[action], &QAction::triggered, this, &TframeAnalisIsobr::CloseKino);
     FPrintActions = new TPrintActions(FActions, *FPanelIsobr, dataModule,
                                       mode == raImageViewer ? QString() : dataModule.ConfigFileName(),
                                       FProtocolIsslDataList, FProtocolType);
     FProtocolAction =
         new TProtocolAction(FActions, *FPanelIsobr, dataModule, FProtocolIsslDataList, FProtocolType);
-    FMPRActions->IsLoaded = FPrintActions->IsLoaded =
-        FSeriesActions->IsLoaded = [this] { return IsLoaded(); };
+    FMPRActions->IsLoaded = FPrintActions->IsLoaded = [this] { return IsLoaded(); };
     ppmSelect = new TSeriesMenu(*FPanelIsobr, &FActions[actSelectSerii]);
     CreateSeriesStrip();
     FReportAction =

@@ -147,7 +147,7 @@ TEST_F(ViewerWindow, ClosesWhileItLoads)
 }
 
 // They would lack what is still to come.
-TEST_F(ViewerWindow, NeitherReconstructsNorSplitsNorPrintsWhileItLoads)
+TEST_F(ViewerWindow, NeitherReconstructsNorPrintsWhileItLoads)
 {
     WriteSampleStudy(Package.path(), {6, 64});
     const QByteArray last =
@@ -159,7 +159,7 @@ TEST_F(ViewerWindow, NeitherReconstructsNorSplitsNorPrintsWhileItLoads)
     ASSERT_TRUE(QTest::qWaitFor([&] { return Panel().IsobrListPanel().Count() == 6; }, 30000));
     Panel().ScrollImages(3);
     const TViewerActions &actions = Frame().Actions();
-    for (const TViewerAction action : {actMPR, actSeriiPhase, actPrint}) {
+    for (const TViewerAction action : {actMPR, actPrint}) {
         QString message;
         WhenAsked([&](QWidget &dialog) {
             if (const auto *const text = dialog.findChild<QLabel *>("Message"))

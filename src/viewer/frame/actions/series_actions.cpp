@@ -47,7 +47,7 @@ void TSeriesActions::SplitByPhases()
 {
     const TPanelImage &panel = *FPanels.ActivePanel();
     const IIsobr image = panel.ActiveImage() ? panel.ActiveImage()->IsobrView() : nullptr;
-    if (!image || !image->Series() || !image->CT_MRI_Modality() || !IsLoaded())
+    if (!image || !image->Series() || !image->CT_MRI_Modality())
         return;
     std::vector<IIsobr> series;
     for (int i = 0; i < panel.IsobrListPanel().Count(); ++i)

@@ -3,8 +3,6 @@
 #include "viewer/frame/actions/actions.h"
 #include "viewer/panels/image_form.h"
 
-#include <functional>
-
 class TfrmPanelImageAll;
 
 // The buttons that step through series and images, and the one that splits a series by phases.
@@ -13,8 +11,6 @@ public:
     TSeriesActions(TViewerActions &actions, TfrmPanelImageAll &panels);
 
     void ActiveImageChanged(const IIsobr &image); // null: none
-    // Told to the user when not: the phases would lack the slices that are still to come.
-    std::function<bool()> IsLoaded = [] { return true; };
 
 private:
     void StepSeries(bool next);
