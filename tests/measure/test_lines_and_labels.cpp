@@ -1,21 +1,13 @@
 #include "measure/tool_hand.h"
 
+#include "measure/label_box.h"
 #include "measure/measuring_tools/distance_line.h"
 #include "measure/measuring_tools/text_label.h"
 #include "platform/canvas.h"
 
 class LinesAndLabels : public MeasuringHand {
 protected:
-    QRect LabelBox() { return LabelBox(Paint()); }
-    static QRect LabelBox(const QImage &picture) // the part that has the label's colour
-    {
-        QRect box;
-        for (int y = 0; y < picture.height(); ++y)
-            for (int x = 0; x < picture.width(); ++x)
-                if (picture.pixel(x, y) == qRgb(255, 255, 225))
-                    box |= QRect(x, y, 1, 1);
-        return box;
-    }
+    QRect LabelBox() { return LabelBoxIn(Paint()); }
 };
 
 TEST_F(LinesAndLabels, ALineShowsItsLengthInTheImagesUnit)
@@ -101,7 +93,7 @@ TEST_F(LinesAndLabels, APrintedLineNearAnEdgeKeepsItsWholeValue)
         canvas.end();
         return sheet;
     };
-    const QSize whole = LabelBox(print({100, 150}, {200, 150})).size();
+    const QSize whole = LabelBoxIn(print({100, 150}, {200, 150})).size();
     ASSERT_GT(whole.width(), 50);
     for (const auto &[from, to] : {std::pair{QPointF(3, 150), QPointF(103, 150)},
                                    {{397, 150}, {297, 150}},
@@ -109,8 +101,8 @@ TEST_F(LinesAndLabels, APrintedLineNearAnEdgeKeepsItsWholeValue)
                                    {{100, 3}, {200, 3}},
                                    {{100, 297}, {200, 297}},
                                    {{397, 297}, {397, 197}}})
-        EXPECT_EQ(LabelBox(print(from, to)).size(), whole) << from.x() << ", " << from.y();
-    EXPECT_TRUE(LabelBox(print({-300, 150}, {-200, 150})).isEmpty()) << "it leaves with its line";
+        EXPECT_EQ(LabelBoxIn(print(from, to)).size(), whole) << from.x() << ", " << from.y();
+    EXPECT_TRUE(LabelBoxIn(print({-300, 150}, {-200, 150})).isEmpty()) << "it leaves with its line";
 
     const QImage sheet = print({100, 150}, {200, 150});
     int width = 0;
@@ -131,7 +123,7 @@ TEST_F(LinesAndLabels, APrintedMarkLeavesTheValueLegible)
     QPainter canvas(&sheet);
     Tools().Print(canvas, Scale(), Area, {0, 0, 1, 1, true});
     canvas.end();
-    const QRect box = LabelBox(sheet);
+    const QRect box = LabelBoxIn(sheet);
     ASSERT_TRUE(box.contains(ToQPoint(Canvas({120, 100}))));
     for (int y = box.top(); y <= box.bottom(); ++y)
         for (int x = box.left(); x <= box.right(); ++x)

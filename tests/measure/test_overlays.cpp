@@ -1,9 +1,9 @@
+#include "measure/label_box.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/line_overlays.h"
 #include "measure/overlays/overlay_canvas.h"
 #include "measure/overlays/region_overlays.h"
 #include "measure/regions/ismer_lists.h"
-#include "platform/canvas.h"
 #include "support/study_images.h"
 
 #include <QPainter>
@@ -220,11 +220,7 @@ TEST_F(Overlays, AValueNearAnEdgeIsWhole)
         else
             line.Draw({canvas, {{}, 1}, {{}, 1.0 * scale, 1.0 * scale}});
         canvas.end();
-        QRect box;
-        for (int y = 0; y < picture.height(); ++y)
-            for (int x = 0; x < picture.width(); ++x)
-                if (picture.pixelColor(x, y) == InfoBackground)
-                    box |= QRect(x, y, 1, 1);
+        const QRect box = LabelBoxIn(picture);
         EXPECT_EQ(line.HitTest(QRectF(box).center() / scale, frame).Part, opLabel)
             << to.x() << ", " << to.y();
         return box.size();

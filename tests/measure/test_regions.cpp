@@ -1,7 +1,7 @@
 #include "image_model/image/isobr.h"
+#include "measure/label_box.h"
 #include "measure/regions/ismer_canvas.h"
 #include "measure/regions/ismer_lists.h"
-#include "platform/canvas.h"
 #include "platform/rounding.h"
 
 #include <QImage>
@@ -301,12 +301,7 @@ TEST_F(Regions, ALineNearAnEdgeShowsItsWholeValue)
         QPainter canvas(&picture);
         Image.DrawIsmer(canvas, {}, 1);
         canvas.end();
-        QRect box;
-        for (int y = 0; y < picture.height(); ++y)
-            for (int x = 0; x < picture.width(); ++x)
-                if (picture.pixelColor(x, y) == InfoBackground)
-                    box |= QRect(x, y, 1, 1);
-        return box.size();
+        return LabelBoxIn(picture).size();
     };
     const QSize whole = valueBox({100, 150}, {200, 150});
     ASSERT_GT(whole.width(), 10);
