@@ -18,6 +18,17 @@ inline void WhenAsked(std::function<void(QWidget &)> answer)
     });
 }
 
+// The same for a message or question: on a slow machine a window can come first that shows how far work is.
+inline void WhenTold(std::function<void(QWidget &)> answer)
+{
+    WhenAsked([answer = std::move(answer)](QWidget &dialog) {
+        if (dialog.findChild<QLabel *>("Message"))
+            answer(dialog);
+        else
+            WhenTold(answer);
+    });
+}
+
 // The same for what drops down.
 inline void WhenDroppedDown(std::function<void(QWidget &popup)> action)
 {

@@ -66,7 +66,7 @@ protected:
     {
         if (answers.isEmpty())
             return;
-        WhenAsked([this, answers](QWidget &dialog) mutable {
+        WhenTold([this, answers](QWidget &dialog) mutable {
             FQuestions += dialog.findChild<QLabel *>("Message")->text();
             QString answer = answers.takeFirst();
             Answer(answers);
@@ -253,7 +253,7 @@ TEST_F(ExchangeWindow, ADirectoryOfAnotherProgramIsReadWhateverItsStateIs)
 
     OpenEmpty();
     QString question;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         question = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "Yes");
     });
@@ -292,8 +292,8 @@ TEST_F(ExchangeWindow, OnlySavedFilesAreDeletedFromTheFolder)
     FrameSettings().ImportFolderDefault = Files.filePath("in");
     FrameSettings().DeleteFolderAfterImport = true;
     QString message;
-    WhenAsked([&](QWidget &question) { // of another patient
-        WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &question) { // of another patient
+        WhenTold([&](QWidget &dialog) {
             message = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, "OK");
         });
@@ -342,7 +342,7 @@ TEST_F(ExchangeWindow, WhatIsCutOffOrGoneIsTold)
     QString message;
     const auto expectTold = [&](const QString &name, const std::function<void()> &import) {
         message.clear();
-        WhenAsked([&](QWidget &dialog) {
+        WhenTold([&](QWidget &dialog) {
             message = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, "OK");
         });
@@ -368,7 +368,7 @@ TEST_F(ExchangeWindow, GreysThatCannotBeShownAreTold)
         TMadeDicom{16, 8, bits}(std::vector<std::uint8_t>(static_cast<std::size_t>(16 * bits)))
             ->SaveToFile(name);
         QString message;
-        WhenAsked([&](QWidget &dialog) {
+        WhenTold([&](QWidget &dialog) {
             message = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, "OK");
         });
@@ -387,7 +387,7 @@ TEST_F(ExchangeWindow, GreysThatCannotBeShownDoNotHoldUpADirectory)
         TMadeDicom{16, 8, 32}(std::vector<std::uint8_t>(512))->SaveToFile(Files.filePath(name));
     OpenEmpty();
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         dialog.close();
     });
@@ -411,7 +411,7 @@ TEST_F(ExchangeWindow, RetrievedStudiesCanBeLoadedAnew)
     QFile::rename(Files.filePath("1.2.3.1"), Files.filePath("gone")); // as by a later query
     for (const bool full : {false, true}) {
         QString message;
-        WhenAsked([&](QWidget &dialog) {
+        WhenTold([&](QWidget &dialog) {
             message = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, "OK");
         });

@@ -101,7 +101,7 @@ TEST_F(OutsideMessages, ReachTheViewerInUse)
 
     Window->hide(); // as it does while it saves
     QString told;
-    WhenAsked([&](QWidget &message) {
+    WhenTold([&](QWidget &message) {
         told = message.findChild<QLabel *>("Message")->text();
         Click(message, "OK");
     });
@@ -119,7 +119,7 @@ TEST_F(OutsideMessages, OutliveASenderThatLeavesWhileTheUserReads)
     stream.setByteOrder(QDataStream::LittleEndian);
     stream << std::uint32_t{COPYDATA_IMPORT_BMP} << 4 << 0; // no picture
     QEventLoop program; // nothing is deleted later without one
-    WhenAsked([&](QWidget &error) {
+    WhenTold([&](QWidget &error) {
         sender.abort();
         QTimer::singleShot(200, &error, [&] {
             Click(error, "OK");

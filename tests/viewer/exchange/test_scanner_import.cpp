@@ -6,6 +6,8 @@
 #include "viewer/exchange/outside_messages.h"
 #include "viewer/frame/frame_settings.h"
 
+#include <future>
+
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -59,11 +61,8 @@ protected:
     }
     void ReadNextMessage()
     {
-        WhenAsked([this](QWidget &dialog) {
-            const auto *const message = dialog.findChild<QLabel *>("Message");
-            if (!message)
-                return ReadNextMessage();
-            Told = message->text();
+        WhenTold([this](QWidget &dialog) {
+            Told = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, "OK");
         });
     }
@@ -104,7 +103,7 @@ TEST_F(ScannerImport, WhatIsNotWholeIsKeptAside)
     OpenStudy(raRedakt);
     Scan("x", 15);
     Scan("y");
-    WhenAsked([this](QWidget &error) {
+    WhenTold([this](QWidget &error) {
         EXPECT_EQ(FilesIn(Files.path()), QStringList()) << "the next scan may come now";
         Click(error, "OK");
     });
@@ -187,11 +186,13 @@ TEST_F(ScannerImport, ASecondImportWaitsForTheFirst)
     const QByteArray slow = QFile::encodeName(Files.filePath("b.ini")); // nobody writes into it
     ASSERT_EQ(mkfifo(slow.constData(), 0600), 0);
     EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+    std::future<void> reader;
     WhenAsked([&](QWidget &) {
         EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
         QTest::qWait(1500); // its turn would be now
         ReadNextMessage();
-        close(open(slow.constData(), O_WRONLY | O_NONBLOCK)); // lets the reader go
+        // Lets the reader go, which may not be there yet.
+        reader = std::async(std::launch::async, [&slow] { close(open(slow.constData(), O_WRONLY)); });
     });
     EXPECT_TRUE(QTest::qWaitFor([this] { return !Told.isEmpty(); }, 20000));
     EXPECT_EQ(Arrived(), 1);
