@@ -4,6 +4,20 @@
 
 namespace fs = std::filesystem;
 
+namespace {
+
+void KeepFromImports(const fs::path &file)
+{
+    const fs::path first = fs::path(file) += ".импортирован частично";
+    fs::path name = first;
+    std::error_code failure;
+    for (int number = 2; fs::exists(name, failure); ++number)
+        name = fs::path(first) += " (" + std::to_string(number) + ')';
+    fs::rename(file, name, failure);
+}
+
+} // namespace
+
 TFilesToDelete::TFile::TFile(fs::path name, fs::path folder)
     : Name(std::move(name)), Folder(std::move(folder))
 {
@@ -29,8 +43,12 @@ void TFilesToDelete::DeleteSaved()
         const IIsobr image = file.Image.lock();
         if (image && !image->IsSavedBD())
             return false;
+        if (!image || !file.IsUnchanged())
+            return true;
         std::error_code failure;
-        if (image && file.IsUnchanged() && fs::remove(file.Name, failure))
+        if (file.HasMorePages)
+            KeepFromImports(file.Name);
+        else if (fs::remove(file.Name, failure))
             for (fs::path below = file.Name.parent_path();
                  below != file.Folder && fs::remove(below, failure);)
                 below = below.parent_path();

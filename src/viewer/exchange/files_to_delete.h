@@ -5,7 +5,8 @@
 #include <filesystem>
 
 // Imported files of a folder that is to be emptied. Each stays until the databases have its image:
-// nobody else may have it.
+// nobody else may have it. One with more pages than that stays for good, under a name that no import takes
+// again: its image would come into the next patient's study.
 class TFilesToDelete {
 public:
     struct TFile {
@@ -16,6 +17,7 @@ public:
         std::uintmax_t Size;
         std::filesystem::file_time_type Written;
         std::weak_ptr<TIsobr> Image;
+        bool HasMorePages = false; // than the image
     };
 
     void Add(std::vector<TFile> files);

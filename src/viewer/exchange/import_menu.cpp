@@ -105,8 +105,9 @@ void TImportMenu::ImportFolder(const QString &folder)
     std::vector<TFilesToDelete::TFile> imported;
     for (const std::filesystem::path &name : found.Files) {
         TFilesToDelete::TFile file(name, top);
-        if (const IIsobr image = import.ImportImageFile(name); image && !import.LeftPages()) {
+        if (const IIsobr image = import.ImportImageFile(name)) {
             file.Image = image;
+            file.HasMorePages = import.LeftPages();
             imported.push_back(std::move(file));
         }
         if (import.Stopped())

@@ -315,24 +315,30 @@ TEST_F(ExchangeWindow, OnlySavedFilesAreDeletedFromTheFolder)
     FrameSettings() = {};
 }
 
-TEST_F(ExchangeWindow, AFileWhosePagesDidNotAllComeStays)
+TEST_F(ExchangeWindow, AFileWhosePagesDidNotAllComeStaysButComesNoMore)
 {
-    for (const QStringList &pages : {QStringList{"xc:red"}, QStringList{"xc:red", "xc:blue"}})
-        RunProgram("convert", QStringList{"-size", "9x7"} + pages
-                                  << Files.filePath(QString("%1.tif").arg(pages.size())));
+    const auto make = [this](const QString &name, const QStringList &pages) {
+        RunProgram("convert", QStringList{"-size", "9x7"} + pages << Files.filePath(name));
+    };
+    make("1.tif", {"xc:red"});
     Open(1, raRedakt);
     WaitForImages();
     const int before = Frame().Images().Count();
     FrameSettings().ImportFolderDefault = Files.path();
     FrameSettings().DeleteFolderAfterImport = true;
+    for (const int kept : {1, 2}) {
+        make("2.tif", {"xc:red", "xc:blue"}); // the device gives a name again
+        Frame().ImportMenu().ImportFolder(Files.path());
+        EXPECT_EQ(Frame().Images().Count(), before + 1 + kept);
+        EXPECT_TRUE(Notice().contains(Files.filePath("2.tif"))) << Notice().toStdString();
+        EXPECT_FALSE(Notice().contains("1.tif"));
+        for (const IIsobr &image : Frame().Images().Images())
+            image->SetIsSavedBD(true);
+        Frame().ImportMenu().ImagesSaved();
+        EXPECT_EQ(QDir(Files.path()).entryList(QDir::Files).size(), kept);
+    }
     Frame().ImportMenu().ImportFolder(Files.path());
-    EXPECT_EQ(Frame().Images().Count(), before + 2);
-    EXPECT_TRUE(Notice().contains(Files.filePath("2.tif"))) << Notice().toStdString();
-    EXPECT_FALSE(Notice().contains("1.tif"));
-    for (const IIsobr &image : Frame().Images().Images())
-        image->SetIsSavedBD(true);
-    Frame().ImportMenu().ImagesSaved();
-    EXPECT_EQ(QDir(Files.path()).entryList(QDir::Files), QStringList("2.tif"));
+    EXPECT_EQ(Frame().Images().Count(), before + 3) << "for the next patient";
     FrameSettings() = {};
 }
 
