@@ -199,7 +199,7 @@ void ImportImagesICR(TframeAnalisIsobr &frame, const TScans &scans)
 void SetAsideImagesICR(const TScans &scans)
 {
     if (const QString told = SetAside(FilesOf(scans)); !told.isEmpty())
-        ShowMessageDlg("Нет открытого окна с исследованием.\r\n" + told, mtWarning, {mbOK});
+        ShowMessageDlg("Снимки сканера не отнесены ни к одному исследованию.\r\n" + told, mtWarning, {mbOK});
 }
 
 void ImportImageXRayVideo(TframeAnalisIsobr &frame, const QString &fileName)

@@ -30,7 +30,7 @@ TScans WaitingScans();
 // They leave the scanner's folder: a file is deleted when a window that edits has its image, all
 // others go into a subfolder, of which the user is told.
 void ImportImagesICR(TframeAnalisIsobr &frame, const TScans &scans = WaitingScans());
-void SetAsideImagesICR(const TScans &scans); // when no window is there to take them
+void SetAsideImagesICR(const TScans &scans); // when no window can take them
 bool AreScansImported();                     // just now: they are still in the folder
 
 // These delete a file when a window that edits has its image, and leave all others.

@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <map>
 
 #include <sys/socket.h>
 #include <unistd.h>
@@ -45,6 +46,9 @@ bool IsOpen(const TframeAnalisIsobr &frame)
 // Files that the scanner still wrote when their turn came, for whatever window.
 QStringList LateScans;
 
+// What waited when the scanner's last message for a window came.
+std::map<const TframeAnalisIsobr *, TScans> AnnouncedScans;
+
 int ImportsToCome = 0;
 
 // Left in the scanner's folder, their pictures would come into the next patient's study.
@@ -57,8 +61,9 @@ void WatchProgramsEnd()
                          }));
 }
 
-// The window may be gone by then, and what was meant for it is for no other. `late`: these alone, which
-// it has waited for already.
+// The window may be gone by then, and what was meant for it is for no other. What the scanner began after
+// its message can be for another window that the user has turned to, and then goes to none. `late`: these
+// alone, which it has waited for already.
 void ImportScansLater(const QPointer<TframeAnalisIsobr> &frame, const QStringList &late = {})
 {
     const auto import = [frame, late, before = WaitingScans()] {
@@ -70,19 +75,25 @@ void ImportScansLater(const QPointer<TframeAnalisIsobr> &frame, const QStringLis
             return late.isEmpty() ? LateScans.contains(scan.FileName) : !late.contains(scan.FileName);
         });
         LateScans.removeIf([&late](const QString &file) { return late.contains(file); });
-        QStringList changing;
+        const bool isOpen = frame && IsOpen(*frame);
+        const bool hasTurned = isOpen && !TOutsideMessages::Instance()->IsInUse(*frame);
+        const TScans &announced = AnnouncedScans[frame];
+        QStringList changing, doubtful;
         std::erase_if(scans, [&](const TScan &scan) {
+            const bool isDoubtful =
+                hasTurned && std::ranges::find(announced, scan.FileName, &TScan::FileName) == announced.end();
             // The clock of the scanner's folder may be another one.
             const bool isChanging = std::ranges::find(before, scan) == before.end();
-            if (isChanging)
-                changing += scan.FileName;
-            return isChanging;
+            if (isDoubtful || isChanging)
+                (isDoubtful ? doubtful : changing) += scan.FileName;
+            return isDoubtful || isChanging;
         });
-        if (!changing.isEmpty()) {
-            LateScans += changing;
+        LateScans += changing + doubtful;
+        if (!changing.isEmpty())
             ImportScansLater(frame, changing);
-        }
-        if (!frame || !IsOpen(*frame))
+        if (!doubtful.isEmpty())
+            ImportScansLater({}, doubtful);
+        if (!isOpen)
             return SetAsideImagesICR(scans);
         const TWindowCommand command(frame);
         ImportImagesICR(*frame, scans);
@@ -124,7 +135,7 @@ TOutsideMessages::TOutsideMessages()
 
 TOutsideMessages::~TOutsideMessages()
 {
-    if (QFile::symLinkTarget(FName) == FServer.fullServerName())
+    if (HasName())
         QFile::remove(FName);
 }
 
@@ -144,7 +155,7 @@ void TOutsideMessages::WindowActivated()
             FFrames, [window](const auto &known) { return known && known->window() == window; });
         if (frame != FFrames.end()) {
             std::rotate(frame, frame + 1, FFrames.end());
-            if (FServer.isListening() && QFile::symLinkTarget(FName) != FServer.fullServerName())
+            if (FServer.isListening() && !HasName())
                 TakeName();
             return;
         }
@@ -157,6 +168,16 @@ TframeAnalisIsobr *TOutsideMessages::FrameInUse() const
     const auto open = std::find_if(FFrames.rbegin(), FFrames.rend(),
                                    [](const auto &frame) { return frame && IsOpen(*frame); });
     return open == FFrames.rend() ? nullptr : *open;
+}
+
+bool TOutsideMessages::IsInUse(const TframeAnalisIsobr &frame) const
+{
+    return FrameInUse() == &frame && HasName();
+}
+
+bool TOutsideMessages::HasName() const
+{
+    return QFile::symLinkTarget(FName) == FServer.fullServerName();
 }
 
 // In one step: nobody finds the name missing.
@@ -211,6 +232,7 @@ std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray 
 {
     TframeAnalisIsobr *const inUse = FrameInUse();
     if (message == COPYDATA_IMPORT_ICR) {
+        AnnouncedScans[inUse] = WaitingScans();
         ImportScansLater(inUse);
         return 0;
     }

@@ -32,10 +32,12 @@ public:
     ~TOutsideMessages() override;
 
     void AddFrame(TframeAnalisIsobr &frame);
+    bool IsInUse(const TframeAnalisIsobr &frame) const; // of those of all processes
 
 private:
     void WindowActivated();
     TframeAnalisIsobr *FrameInUse() const; // null: all are closing
+    bool HasName() const;
     void TakeName() const;
     void Connected();
     void Read(QLocalSocket &sender);

@@ -178,6 +178,57 @@ TEST_F(ScannerImport, WhatIsStillWrittenIsNotForTheNextWindow)
     EXPECT_EQ(next.Frame().Images().Count(), before + 1);
 }
 
+TEST_F(ScannerImport, WhatIsBegunAfterTheMessageIsOnlyForAWindowThatStaysInUse)
+{
+    OpenStudy(raRedakt);
+    TfrmAnalisIsobr next(DataModule, raRedakt);
+    next.show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !next.Frame().IsLoading(); }));
+    const int before = next.Frame().Images().Count();
+    const auto activate = [](QWidget &window) {
+        window.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    };
+    const auto scanTwo = [&](const std::function<void()> &turn) {
+        activate(next);
+        activate(*Window);
+        const int arrived = Arrived();
+        Scan("a");
+        EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+        Scan("b");
+        QTimer scanner;
+        QObject::connect(&scanner, &QTimer::timeout, [this] { Scan("b"); });
+        scanner.start(100);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return Arrived() > arrived; }, 20000));
+        turn();
+    };
+    scanTwo([] {});
+    EXPECT_TRUE(QTest::qWaitFor([this] { return Arrived() == 2; }, 20000));
+    scanTwo([&] {
+        EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+        activate(next);
+    });
+    EXPECT_TRUE(QTest::qWaitFor([this] { return Arrived() == 4; }, 20000)) << "told of in time";
+
+    const auto turnToNext = [&] {
+        activate(next);
+        EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+    };
+    const auto turnToAnotherProcess = [this] {
+        const QString name = Runtime.filePath("image_analysis");
+        EXPECT_TRUE(QFile::remove(name) && QFile::link(name + ".1", name));
+    };
+    for (const std::function<void()> &turn : {std::function<void()>(turnToNext), {turnToAnotherProcess}}) {
+        Told.clear();
+        ReadNextMessage();
+        scanTwo(turn);
+        ASSERT_TRUE(QTest::qWaitFor([this] { return !Told.isEmpty(); }, 20000));
+        ExpectSetAside(Told, {"b.icr", "b.INI"});
+    }
+    EXPECT_EQ(Arrived(), 6);
+    EXPECT_EQ(next.Frame().Images().Count(), before);
+}
+
 TEST_F(ScannerImport, ASecondImportWaitsForTheFirst)
 {
     OpenStudy(raRedakt);
