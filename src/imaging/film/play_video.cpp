@@ -1,5 +1,6 @@
 #include "imaging/film/play_video.h"
 
+#include "imaging/film/jpeg_film.h"
 #include "platform/files/temp_folder.h"
 #include "platform/rounding.h"
 #include "platform/work_steps.h"
@@ -119,6 +120,7 @@ ThxPlayVideo::~ThxPlayVideo()
 void ThxPlayVideo::Stop()
 {
     FPipeline.reset();
+    FJpegFilm.reset();
     if (!FConvertedFile.isEmpty())
         QFile::remove(FConvertedFile);
     FConvertedFile.clear();
@@ -130,9 +132,18 @@ void ThxPlayVideo::Stop()
 void ThxPlayVideo::RenderFile(const QString &fileName, bool firstFrame)
 {
     Stop();
-    InitLibrary();
     if (const QFileInfo file(fileName); !file.isFile() || !file.isReadable())
         RaiseUnreadable(fileName);
+    FJpegFilm = TJpegFilm::Open(fileName, firstFrame);
+    if (FJpegFilm) {
+        FWidth = FJpegFilm->Width();
+        FHeight = FJpegFilm->Height();
+        FFrameCount = FJpegFilm->FrameCount();
+        FFrameRate = FJpegFilm->FrameRate();
+        FIsWhole = !firstFrame;
+        return;
+    }
+    InitLibrary();
     FIsWhole = Open(fileName);
     if (FIsWhole)
         return;
@@ -203,8 +214,10 @@ void ThxPlayVideo::Convert(const QString &fileName, bool firstFrame)
 
 TByteBuffer ThxPlayVideo::ReadFrame(int number)
 {
-    if (!FPipeline || number < 0 || number >= FFrameCount)
+    if (number < 0 || number >= FFrameCount)
         throw std::out_of_range("Frame " + std::to_string(number) + " does not exist");
+    if (FJpegFilm)
+        return FJpegFilm->ReadFrame(number);
     const auto frameTime = GST_SECOND / FFrameRate;
     // The middle of a frame is in no other one, however its times are rounded.
     if (number != FNextFrame && !FPipeline->Seek(static_cast<GstClockTime>((number + 0.5) * frameTime)))

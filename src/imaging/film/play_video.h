@@ -6,6 +6,8 @@
 
 #include <memory>
 
+class TJpegFilm;
+
 // A film in a file, whose frames are read in any order. They are B, G, R; rows bottom-up,
 // padded to 4 bytes. Used by one thread at a time.
 class ThxPlayVideo {
@@ -13,8 +15,8 @@ public:
     ThxPlayVideo();
     ~ThxPlayVideo();
 
-    // Raises when it holds no film that can be shown. Unpacked, a film takes many times its size and
-    // some seconds: who needs but a picture asks for the first frame.
+    // Raises when it holds no film that can be shown. Most codecs must be unpacked, which takes many times
+    // the file's size and some seconds: who needs but a picture asks for the first frame.
     void RenderFile(const QString &fileName, bool firstFrame = false);
     void Stop(); // lets go of the file
     bool IsWhole() const { return FIsWhole; }
@@ -32,7 +34,8 @@ private:
     void Convert(const QString &fileName, bool firstFrame);
 
     std::unique_ptr<TPipeline> FPipeline;
-    QString FConvertedFile; // of a codec that only another program reads
+    std::unique_ptr<TJpegFilm> FJpegFilm; // in place of the pipeline
+    QString FConvertedFile;               // of a codec that only another program reads
     bool FIsWhole = false;
     int FWidth = 0, FHeight = 0, FFrameCount = 0;
     double FFrameRate = 0;
