@@ -1,14 +1,21 @@
 #include "capture_library/capture_window.h"
 
+#include "platform/files/byte_stream.h"
+#include "platform/text/exception_text.h"
+
 #include <QComboBox>
+#include <QDir>
 #include <QFile>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPainter>
 #include <QPushButton>
+#include <QStandardPaths>
 #include <QUuid>
 #include <QtEndian>
+
+#include <cstdio>
 
 namespace {
 
@@ -40,6 +47,25 @@ struct TBitmap {
     QByteArray Header;
     QImage Bits;
 };
+
+// What was examined can't be recorded again, and the temporary folder goes with the program. Says where the
+// recording is.
+QString KeepClip(const QString &clip)
+{
+    const QDir films(QStandardPaths::writableLocation(QStandardPaths::MoviesLocation));
+    const QString kept =
+        films.filePath(QDateTime::currentDateTime().toString("'Запись' yyyy-MM-dd HH-mm-ss'.avi'"));
+    try {
+        films.mkpath(".");
+        if (std::rename(QFile::encodeName(clip), QFile::encodeName(kept)) != 0) {
+            CopyWholeFile(clip, kept); // to another disk, which may be full
+            QFile::remove(clip);
+        }
+        return "Запись сохранена в файле \"" + kept + "\".";
+    } catch (const std::exception &) {
+        return "До закрытия программы запись остаётся в файле \"" + clip + "\".";
+    }
+}
 
 } // namespace
 
@@ -200,7 +226,7 @@ void TCaptureWindow::EndClip()
     try {
         FParent.AddCapturedVideoFile(name, NowDateTime(), etalon.ScaleX, etalon.ScaleY);
     } catch (...) {
-        QFile::remove(name);
-        throw;
+        const QString reason = CurrentExceptionText();
+        throw std::runtime_error((reason + "\r\n" + KeepClip(name)).trimmed().toStdString());
     }
 }

@@ -1,5 +1,8 @@
 #include "image_model/formats/bitmap_header.h"
 #include "platform/files/byte_stream.h"
+#include "support/errors.h"
+#include "support/full_disk.h"
+#include "support/programs.h"
 #include "viewer/frame/video_capture.h"
 #include "viewer/made_images.h"
 #include "viewer/viewer_window.h"
@@ -88,6 +91,26 @@ TEST_F(VideoCapture, RefusesWhatIsCutOff)
     frame.BitmapInfo = frame.BitmapInfo.first(10);
     EXPECT_THROW(parent.AddCapturedImage(frame), std::runtime_error);
     EXPECT_FALSE(NewImage());
+}
+
+TEST_F(VideoCapture, AFilmThatIsNotTakenKeepsItsFile)
+{
+    const QString name = Package.filePath("clip.avi");
+    RunProgram("ffmpeg", {"-v", "error", "-f", "lavfi", "-i", "testsrc=size=32x20:rate=10", "-frames:v", "5",
+                          "-c:v", "mjpeg", name});
+    TVideoCaptureParent parent = Parent();
+    const auto add = [&] { parent.AddCapturedVideoFile(name, EncodeDate(2020, 2, 3), 0.5, 0.25); };
+    {
+        const TFullDisk disk(100);
+        EXPECT_NE(ErrorOf(add), "");
+    }
+    EXPECT_FALSE(NewImage());
+    ASSERT_TRUE(QFile::exists(name));
+    add();
+    const IIsobr film = NewImage();
+    ASSERT_TRUE(film);
+    EXPECT_EQ(film->KinoFrameCount(), 5);
+    EXPECT_EQ(film->ScaleY(), 0.25);
 }
 
 TEST_F(VideoCapture, DicomDataHasTheDateOfItsHeader)

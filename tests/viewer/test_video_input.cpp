@@ -3,6 +3,7 @@
 #include "imaging/film/play_video.h"
 #include "platform/files/temp_folder.h"
 #include "support/dialog_answers.h"
+#include "support/errors.h"
 #include "support/full_disk.h"
 #include "support/test_host.h"
 #include "viewer/capture/capture_libraries.h"
@@ -11,6 +12,7 @@
 #include <QBuffer>
 #include <QLabel>
 #include <QMessageBox>
+#include <QScopeGuard>
 #include <QtEndian>
 #include <QtNetwork/QTcpServer>
 
@@ -31,6 +33,8 @@ public:
     }
     void AddCapturedVideoFile(const QString &fileName, TDateTime, double, double) override
     {
+        if (Refuses)
+            throw std::runtime_error("Мало места.");
         ThxPlayVideo film;
         film.RenderFile(fileName);
         FrameCount = film.FrameCount();
@@ -45,6 +49,7 @@ public:
     std::int32_t Size[2] = {};
     std::vector<std::uint8_t> FirstBytes, LastRow;
     int FrameCount = 0;
+    bool Refuses = false;
 };
 
 // Reads the next message of a window that is modal itself, and closes it.
@@ -142,6 +147,40 @@ TEST(CaptureLibrary, GivesPicturesAndFilms)
     EXPECT_LT(captured.FirstBytes[1], 100);
     library.Free();
     EXPECT_FALSE(library.CreateVideoCaptureWindow);
+}
+
+TEST(CaptureLibrary, LeavesTheUserAFilmThatTheViewerRefuses)
+{
+    qputenv(kProgramFolderVariable, CAPTURE_LIBRARY_FOLDER);
+    qputenv("VIDEO_TEST_PICTURE", "1");
+    TCaptureLibrary library("vvod_vid");
+    library.Load();
+    qunsetenv(kProgramFolderVariable);
+    ASSERT_TRUE(library.CreateVideoCaptureWindow);
+    TCaptured captured;
+    captured.Refuses = true;
+    const QTemporaryDir folder;
+    const auto restore = qScopeGuard([before = qgetenv("HOME")] { qputenv("HOME", before); });
+    for (const QString &home : {folder.path(), QString("/dev/null")}) { // where no film can be put
+        SCOPED_TRACE(home.toStdString());
+        QString told;
+        WhenAsked([&](QWidget &window) {
+            auto *const clip = window.findChild<QPushButton *>("btnClip");
+            EXPECT_TRUE(QTest::qWaitFor([clip] { return clip->isEnabled(); }, 20000));
+            clip->click();
+            QTest::qWait(700);
+            WhenTold([&](QMessageBox &message) { told = message.text(); });
+            qputenv("HOME", home.toUtf8());
+            window.close();
+        });
+        library.CreateVideoCaptureWindow(nullptr, &captured);
+        EXPECT_TRUE(told.startsWith("Мало места.\r\n")) << told.toStdString();
+        const QString kept = told.section('"', 1, 1);
+        EXPECT_TRUE(kept.startsWith(home == folder.path() ? home : TempFolder())) << kept.toStdString();
+        ThxPlayVideo film;
+        EXPECT_EQ(ErrorOf([&] { film.RenderFile(kept); }), "");
+        EXPECT_GT(film.FrameCount(), 0);
+    }
 }
 
 TEST(CaptureLibrary, TakesNoPictureOfACameraThatHasStopped)

@@ -30,7 +30,7 @@ class IVideoCaptureParentForm {
 public:
     virtual ~IVideoCaptureParentForm() = default;
     virtual void AddCapturedImage(const TCapturedFrame &frame) = 0;
-    // The file is the viewer's from now on.
+    // The file is the viewer's from now on, unless this raises.
     virtual void AddCapturedVideoFile(const QString &fileName, TDateTime dateTime, double scaleX,
                                       double scaleY) = 0;
     virtual TEtalonList GetEtalonList() = 0;

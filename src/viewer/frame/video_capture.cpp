@@ -112,10 +112,15 @@ void TVideoCaptureParent::AddCapturedVideoFile(const QString &fileName, TDateTim
                                                double scaleY)
 {
     const auto film = std::make_shared<TIsobr>();
-    film->ImportFromFileAVI(fileName);
-    film->SetScaleX(scaleX);
-    film->SetScaleY(scaleY);
-    Import(film, dateTime);
+    try {
+        film->ImportFromFileAVI(fileName);
+        film->SetScaleX(scaleX);
+        film->SetScaleY(scaleY);
+        Import(film, dateTime);
+    } catch (...) {
+        film->SetIsSavedLocalDBOnly(true); // else the file would go with it
+        throw;
+    }
 }
 
 void TVideoCaptureParent::AddCapturedDicomData(TByteSpan data, int numberSerii, int numberIsobr)
