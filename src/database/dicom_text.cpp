@@ -38,9 +38,14 @@ constexpr char Escape = 0x1B;
 
 std::string WithoutMarks(std::string_view value)
 {
-    std::string text(value);
-    for (std::size_t at = text.find(Escape); at != text.npos; at = text.find(Escape, at))
-        text.erase(at, 3);
+    std::string text;
+    text.reserve(value.size()); // private data of many megabytes are searched for names, too
+    for (std::size_t i = 0; i < value.size(); ++i) {
+        if (value[i] == Escape)
+            i += 2;
+        else
+            text += value[i];
+    }
     return text;
 }
 

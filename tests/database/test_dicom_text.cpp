@@ -26,6 +26,8 @@ TEST(DicomText, ConvertsBothWays)
     EXPECT_EQ(DecodeDicomString("И\u0306ос Ее\u0308", "ISO_IR 192"), ToAnsi(u"Йос Её"));
     EXPECT_EQ(DecodeDicomString("Ivan\x1B-L\xB8\xD2\x1B(B", "\\ISO 2022 IR 144"), ToAnsi(u"IvanИв"));
     EXPECT_EQ(DecodeDicomString("\x1B-AJos\xE9", "\\ISO 2022 IR 100"), "Jos\xE9");
+    for (const char *cutOff : {"Ivan\x1B", "Ivan\x1B-", "Iv\x1B\x1B-an\x1B("})
+        EXPECT_EQ(DecodeDicomString(cutOff, ""), "Ivan");
 }
 
 TEST(DicomText, PersonNameIsForPeople)

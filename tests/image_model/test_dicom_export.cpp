@@ -638,6 +638,22 @@ TEST_F(DicomExport, HidesNamesInAnyCaseAndDocuments)
     }
 }
 
+// "й" can be two characters, anywhere in large private data.
+TEST_F(DicomExport, HidesNamesInPrivateData)
+{
+    TDicomAttributes attributes;
+    attributes.AddVariant(0x0008, 0x0005, "ISO_IR 192");
+    attributes.AddVariant(0x0010, 0x0010, "Зайцев^Юрий");
+    for (std::uint16_t i = 0; i < 20; ++i) {
+        const std::string data = std::string(4096U - i, '.') + "Заи\u0306цев^Юрии\u0306";
+        attributes.Add(0x0029, 0x1010 + i)
+            .AddOBData(
+                TByteBuffer::CopyOf({reinterpret_cast<const std::uint8_t *>(data.data()), data.size()}));
+    }
+    HidePatientName(attributes);
+    EXPECT_EQ(attributes.GetCount(), 2);
+}
+
 TEST_F(DicomExport, ValuesKeepTheirSignAndRange)
 {
     auto dicom = TMadeDicom{3, 2, 16}(std::vector<std::int16_t>{0, 1, 2, 3, 4, 5});

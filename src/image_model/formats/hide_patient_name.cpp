@@ -14,13 +14,27 @@ constexpr std::uint32_t PatientName = 0x00100010;
 constexpr std::uint32_t NeverKept[] = {0x00101001, 0x00101005, 0x00101060, 0x00420011};
 constexpr qsizetype ShortestName = 3; // shorter ones are found in any text
 
+// Letters that are written in two come together. A large text at once would take the square of the
+// time; before an ASCII character it can be parted, as none is the second half of a letter.
+QString Composed(const QString &text)
+{
+    constexpr qsizetype piece = 4096;
+    QString composed;
+    for (qsizetype from = 0, to = 0; from < text.size(); from = to) {
+        to = std::min(from + piece, text.size());
+        while (to < text.size() && text[to].unicode() >= 0x80)
+            ++to;
+        composed += text.mid(from, to - from).normalized(QString::NormalizationForm_C);
+    }
+    return composed;
+}
+
 // Names are written with "^" or blanks between their parts, and in any case.
 QString Plain(std::string_view bytes, const std::string &charSet)
 {
     constexpr int utf8 = 65001;
     QString text = GetDicomCharsetCodePage(charSet) == utf8 // can have letters that code page 1251 lacks
-                       ? QString::fromUtf8(bytes.data(), static_cast<qsizetype>(bytes.size()))
-                             .normalized(QString::NormalizationForm_C)
+                       ? Composed(QString::fromUtf8(bytes.data(), static_cast<qsizetype>(bytes.size())))
                        : FromAnsi(DecodeDicomString(bytes, charSet));
     for (QChar &c : text)
         if (c == '^' || c == '=' || c.isNull())
