@@ -54,18 +54,19 @@ void TSheetFilling::DeleteImages()
     std::erase_if(items, [&](const TPlacedItem &placed) {
         return selected ? placed.Item->IsobrPanelData.Selected : placed.Item == active;
     });
+    const int current = FSheets.TabIndex();
     LayOutItems(items);
+    FSheets.SetTabIndex(current);
     for (int tab = FSheets.Count() - 1; tab > 0 && FSheets.Page(tab) && !FSheets.Page(tab)->HasImages();
          --tab)
         FSheets.DeletePage(tab);
 }
 
-// A last sheet that is full is followed by an empty one.
+// A last sheet that is full is followed by an empty one, which stays in front for the next images.
 void TSheetFilling::LayOutItems(const std::vector<TPlacedItem> &items)
 {
-    const int current = FSheets.TabIndex();
     auto next = items.begin();
-    for (int tab = current; tab < FSheets.Count(); ++tab) {
+    for (int tab = FSheets.TabIndex(); tab < FSheets.Count(); ++tab) {
         bool full = true;
         for (TPanelImage *panel : FSheets.Page(tab)->ImagePanels()) {
             const TImageView &view = *panel->ImageView(0);
@@ -86,5 +87,4 @@ void TSheetFilling::LayOutItems(const std::vector<TPlacedItem> &items)
         if (full && tab + 1 == FSheets.Count())
             FAddPage();
     }
-    FSheets.SetTabIndex(current);
 }

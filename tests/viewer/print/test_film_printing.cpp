@@ -192,6 +192,7 @@ TEST_F(PrintWindow, CollectedFilmsHaveAnUnbrokenRowOfImages)
     activate(3);
     add({3, 4}); // over the last image before the free cell
     EXPECT_EQ(numbers(), (std::vector{1, 2, 4, 5, 0, 0, 0, 0}));
+    EXPECT_EQ(sheets.TabIndex(), 1) << "where the next image has its place";
     for (QAction *action : form.findChildren<QAction *>())
         if (action->text() == "вставка")
             action->setChecked(true);
@@ -202,4 +203,8 @@ TEST_F(PrintWindow, CollectedFilmsHaveAnUnbrokenRowOfImages)
     activate(1);
     form.Action(paDeleteImage).trigger();
     EXPECT_EQ(numbers(), (std::vector{6, 2, 4, 5}));
+    sheets.Page(0)->ImagePanels().front()->SetColRowCount(1, 1);
+    form.Action(paDeleteImage).trigger();
+    EXPECT_EQ(sheets.Count(), 3);
+    EXPECT_EQ(sheets.TabIndex(), 0);
 }
