@@ -301,8 +301,8 @@ void TfrmPrintIsobr::PlaceWindow()
 
 void TfrmPrintIsobr::showEvent(QShowEvent *)
 {
-    if (Settings().ProtocolVisible && Action(paProtocol).isEnabled() && !Action(paProtocol).isChecked())
-        Action(paProtocol).trigger();
+    if (Settings().ProtocolVisible && !FSheets->Target().DICOMPrinter)
+        ShowProtocol(true); // which waits while names are hidden
 }
 
 std::intptr_t TfrmPrintIsobr::HandleFormMessage(const TFormMessage &message)

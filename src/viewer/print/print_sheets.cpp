@@ -57,7 +57,7 @@ bool TPrintSheets::eventFilter(QObject *, QEvent *event)
 
 int TPrintSheets::PagesBegin() const
 {
-    if (!FProtocolVisible)
+    if (!ProtocolVisible())
         return 0;
     return static_cast<int>(FProtocolViewList.size()) - (FProtocolSeparately ? 0 : 1);
 }
@@ -228,11 +228,11 @@ void TPrintSheets::SetProtocolSeparately(bool value)
 
 void TPrintSheets::SetProtocolVisible(bool value)
 {
-    value = value && HasProtocol();
-    if (value == FProtocolVisible)
+    const bool changes = value != FProtocolVisible && HasProtocol();
+    FProtocolVisible = value;
+    if (!changes)
         return;
     const int index = TabIndex();
-    FProtocolVisible = value;
     // The others stay as they are, and so does a first page that had its sheet to itself.
     const int placed = value ? static_cast<int>(FProtocolViewList.size()) : FProtocolSeparately ? 0 : 1;
     for (int i = 0; i < placed; ++i)

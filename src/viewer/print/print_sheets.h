@@ -43,8 +43,8 @@ public:
     void BuildProtocol();
     void SetProtocolSeparately(bool value);
     bool HasProtocol() const { return !FProtocolViewList.empty(); }
-    bool ProtocolVisible() const { return FProtocolVisible; }
-    void SetProtocolVisible(bool value);
+    bool ProtocolVisible() const { return FProtocolVisible && HasProtocol(); }
+    void SetProtocolVisible(bool value);        // also of one that is built later
     TProtocolView *ProtocolView(int tab) const; // null unless the sheet has one that is shown
 
     // What the sheet's images are drawn from, on a page of that size.

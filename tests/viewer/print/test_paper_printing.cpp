@@ -210,6 +210,19 @@ TEST_F(PrintWindow, TheProtocolStaysOutWhileNamesAreHidden)
     hideNames(true);
     EXPECT_FALSE(shown.isEnabled() || shown.isChecked());
     EXPECT_FALSE(isPrinted());
+    hideNames(false);
+    EXPECT_TRUE(shown.isChecked() && isPrinted());
+
+    shown.trigger();
+    PrintSettings(false).ProtocolVisible = true; // the choice in another window
+    hideNames(true);
+    hideNames(false);
+    EXPECT_FALSE(shown.isChecked() || isPrinted());
+    Form->hide();
+    hideNames(true);
+    Form->show();
+    hideNames(false);
+    EXPECT_TRUE(isPrinted());
 }
 
 TEST_F(PrintWindow, OtherSheetsLeaveTheAreaThatTheUserHasMade)
