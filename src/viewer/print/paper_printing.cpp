@@ -1,5 +1,6 @@
 #include "viewer/print/paper_printing.h"
 
+#include "foundation/work_progress.h"
 #include "viewer/print/paper_delivery.h"
 #include "viewer/print/print_sheets.h"
 
@@ -7,18 +8,23 @@
 #include <QPrintDialog>
 #include <QPrinter>
 
+#include <algorithm>
 #include <numeric>
 #include <stdexcept>
 
 namespace {
 
-void PrintPageToPrinter(const TPrintSheets &sheets, int tab, QPainter &canvas)
+void PrintPageToPrinter(const TPrintSheets &sheets, int tab, QPainter &canvas, TWorkProgress &progress)
 {
     const TPrintTarget &target = sheets.Target();
     if (const TProtocolView *const protocol = sheets.ProtocolView(tab))
         protocol->PrintImage(canvas, target.PageSizePixels().width() / target.PageSizeMM().width());
-    for (const TPrintDataItem &item : sheets.Capture(tab, pdPaper))
-        item.Draw(canvas);
+    const std::vector<TPrintDataItem> items = sheets.Capture(tab, pdPaper);
+    // A film that plays would go on meanwhile: its frame belongs to the texts that were captured.
+    const bool hasFilm =
+        std::ranges::any_of(items, [](const TPrintDataItem &item) { return item.IsobrView->IsKino(); });
+    for (const TPrintDataItem &item : items)
+        item.Draw(canvas, hasFilm ? nullptr : &progress);
 }
 
 void CheckDrawn(bool done)
@@ -32,11 +38,13 @@ void DrawPages(const TPrintSheets &sheets, const std::vector<int> &tabs, int cop
     QPainter canvas;
     CheckDrawn(canvas.begin(&pages));
     canvas.setRenderHint(QPainter::LosslessImageRendering);
+    TWorkProgress progress("Подготовка страниц к печати", copies * static_cast<int>(tabs.size()));
     for (int copy = 0; copy < copies; ++copy)
         for (const int tab : tabs) {
             if (copy > 0 || tab != tabs.front())
                 CheckDrawn(pages.newPage());
-            PrintPageToPrinter(sheets, tab, canvas);
+            progress.StepOrCancel(QString("Страница %1").arg(tab + 1));
+            PrintPageToPrinter(sheets, tab, canvas, progress);
         }
     CheckDrawn(canvas.end());
 }

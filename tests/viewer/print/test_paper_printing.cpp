@@ -285,6 +285,18 @@ TEST_F(PrintWindow, SheetsBecomePictures)
     EXPECT_EQ(count(), files);
 }
 
+// Even one sheet takes seconds.
+TEST_F(PrintWindow, PrintingCanBeStopped)
+{
+    AddImages(1, {.Width = 512, .Height = 512, .Value = [](int x, int y) { return x * y % 389; }});
+    Open();
+    PaperPrinter().setResolution(600);
+    Panel(0).SetColRowCount(1, 1);
+    WhenAsked(ClickStop);
+    EXPECT_THROW(PrintSheets(Sheets(), {0}), ECancelled);
+    EXPECT_FALSE(QFile::exists(Folder.filePath("sheets.pdf")));
+}
+
 TEST_F(PrintWindow, PagesThatNobodyTakesAreNotPrinted)
 {
     AddImages(1);

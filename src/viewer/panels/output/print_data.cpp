@@ -1,5 +1,6 @@
 #include "viewer/panels/output/print_data.h"
 
+#include "foundation/work_progress.h"
 #include "image_model/image/image_routines.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "measure/overlays/image_overlay.h"
@@ -14,6 +15,7 @@
 
 #include <QFontMetrics>
 #include <QPainter>
+#include <QScopeGuard>
 
 #include <algorithm>
 #include <cmath>
@@ -118,17 +120,23 @@ TOverlayViewParams TPrintDataItem::PlaceOnCanvas(const TRectF &pixels) const
             visible};
 }
 
-void TPrintDataItem::Draw(QPainter &canvas) const
+void TPrintDataItem::Draw(QPainter &canvas, TWorkProgress *progress) const
 {
     if (Empty())
         return;
     canvas.save();
+    const auto restore = qScopeGuard([&canvas] { canvas.restore(); });
     canvas.setClipRect(ToQRectF(DestRect));
-    if (!ImagingParamsPrn.ImageDestRect.Empty())
-        IsobrView->StretchDrawZoom(canvas, ImagingParamsPrn,
-                                   IsobrView->HasOverlay() ? &OverlayParamsPrn : nullptr);
+    const auto drawPicture = [&] {
+        if (!ImagingParamsPrn.ImageDestRect.Empty())
+            IsobrView->StretchDrawZoom(canvas, ImagingParamsPrn,
+                                       IsobrView->HasOverlay() ? &OverlayParamsPrn : nullptr);
+    };
+    if (progress)
+        progress->Run(drawPicture);
+    else
+        drawPicture();
     PrintImageOverlay(canvas);
-    canvas.restore();
 }
 
 void TPrintDataItem::PrintImageOverlay(QPainter &canvas) const

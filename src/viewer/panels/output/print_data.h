@@ -3,6 +3,7 @@
 #include "viewer/panels/over_text.h"
 
 class TImageView;
+class TWorkProgress;
 
 // What one view shows, captured for a file, paper or film. Views are drawn to scale: a point of
 // the view lies at PositionInParent + (Mx, My) x point on the canvas. Once filled, it needs
@@ -14,7 +15,8 @@ struct TPrintDataItem {
     void FillPrintData(TImageView &view, int left, int top, double mx, double my, double scaleX,
                        double scaleY, TPrintDest dest);
     bool Empty() const { return !IsobrView; }
-    void Draw(QPainter &canvas) const;
+    // On paper a picture takes seconds, in which the progress lives.
+    void Draw(QPainter &canvas, TWorkProgress *progress = nullptr) const;
 
     TPointF PositionInParent;
     IIsobr IsobrView, RefImage; // the second one may be null
