@@ -1,3 +1,5 @@
+#include "image_model/derived/image_mpr.h"
+#include "image_model/study/study_item.h"
 #include "measure/areas/outlined_areas.h"
 #include "measure/areas/volume_group.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
@@ -79,6 +81,35 @@ TEST_F(Volumes, AreOfOneStudyAndOfParallelSlices)
     EXPECT_TRUE(Volume.Takes(Outline(turned)));
     const IIsobr coronal = TMadeImage{.NumberIsobr = 4, .Orientation = {1, 0, 0, 0, 0, -1}}(Study);
     EXPECT_FALSE(Volume.Takes(Outline(coronal)));
+}
+
+TEST_F(Volumes, TakeAnAreaOfEachPlaneOfAReconstruction)
+{
+    std::vector<IIsobr> slices;
+    for (int number = 1; number <= 9; ++number)
+        slices.push_back(Slice(number));
+    const auto body = std::make_shared<ThxMPRVolume>(slices);
+    const auto series = std::make_shared<TSeriesItem>(TSeriesData(), Study, std::weak_ptr<TSeriesList>(), 0);
+    const auto picture = std::make_shared<ThxImageMPR>(mprAxial, body, Study, series);
+    const auto show = [&](int z) {
+        picture->CreateSlice({{0, 0, static_cast<float>(z)}, {1, 0, 0, 0, 1, 0}, 60, 60, 1, 1}, z);
+    };
+    show(2);
+    Volume.AddRegion(Outline(picture));
+    EXPECT_FALSE(Volume.Takes(Outline(picture)));
+    show(12);
+    ThxAreaRectAngle &second = Outline(picture);
+    ASSERT_TRUE(Volume.Takes(second));
+    Volume.AddRegion(second);
+    const double volume = 2 * (10 * body->ScaleXYZ() + body->SliceThickness()) / 10;
+    EXPECT_NEAR(Volume.TotalVolume(), volume, 1e-4);
+    body->SetSliceThickness(false, 5);
+    show(20);
+    EXPECT_NEAR(Volume.TotalVolume(), volume, 1e-4) << "each plane as it was drawn on";
+    Volume.DeleteVolume();
+    EXPECT_EQ(picture->MeasuringToolList().Count(), 0);
+    show(2);
+    EXPECT_EQ(picture->MeasuringToolList().Count(), 1) << "the one that belongs to no volume";
 }
 
 TEST_F(Volumes, GoWithTheirLastArea)

@@ -1,6 +1,5 @@
 #include "measure/areas/volume_group.h"
 
-#include "image_model/geometry/vector3d.h"
 #include "image_model/image/image_routines.h"
 #include "image_model/image/isobr.h"
 #include "measure/areas/custom_area.h"
@@ -15,11 +14,10 @@
 
 namespace {
 
-bool AreParallel(const TIsobr &a, const TIsobr &b)
+bool AreParallel(const TVector3D &normal1, const TVector3D &normal2)
 {
     constexpr double slack = 0.01; // half a degree
-    const TVector3D sine = Cross(NormalVector(a.DicomHeaderData().ImageOrientation),
-                                 NormalVector(b.DicomHeaderData().ImageOrientation));
+    const TVector3D sine = Cross(normal1, normal2);
     return Dot(sine, sine) < slack * slack;
 }
 
@@ -28,11 +26,12 @@ bool AreParallel(const TIsobr &a, const TIsobr &b)
 bool TfrmCalcVolume::Takes(const TCustomArea &area) const
 {
     const TIsobr &image = area.Image();
-    const auto fits = [&image](const TRegion &region) {
+    const TVector3D normal = NormalVector(image.DicomHeaderData().ImageOrientation);
+    const auto fits = [&](const TRegion &region) {
         const auto other = region.Image.lock();
         return !other
-               || (other.get() != &image && other->Protocol() == image.Protocol()
-                   && AreParallel(*other, image));
+               || (region.Area->Owner() != area.Owner() && other->Protocol() == image.Protocol()
+                   && AreParallel(region.Normal, normal));
     };
     return area.ToolID() == FVolumeToolID && std::ranges::all_of(FRegions, fits);
 }
@@ -40,7 +39,12 @@ bool TfrmCalcVolume::Takes(const TCustomArea &area) const
 void TfrmCalcVolume::AddRegion(TCustomArea &area)
 {
     area.SetCalcVolume(shared_from_this());
-    FRegions.push_back({&area, area.Image().weak_from_this()});
+    TIsobr &image = area.Image();
+    const bool placed = HasImagePlacement(image);
+    const TDicomHeaderData &header = image.DicomHeaderData();
+    FRegions.push_back({&area, image.weak_from_this(), placed,
+                        TVector3D(placed ? GetImageCenterPoint(image) : ThxPoint3D()),
+                        NormalVector(header.ImageOrientation), header.SliceThickness});
     if (FList && FList->OnChanged)
         FList->OnChanged();
 }
@@ -75,7 +79,7 @@ void TfrmCalcVolume::DeleteVolume()
         const auto image = region.Image.lock();
         if (!image)
             continue;
-        image->MeasuringToolList().Remove(region.Area);
+        region.Area->Owner()->Remove(region.Area);
         image->SetModified(true);
     }
     if (!FList)
@@ -97,19 +101,18 @@ std::vector<TfrmCalcVolume::TSlice> TfrmCalcVolume::Slices() const
         if (!image)
             continue;
         images.push_back(image);
-        const auto known = std::ranges::find(slices, image.get(), &TSlice::Image);
+        const ThxMeasuringToolList *const tools = region.Area->Owner();
+        const auto known = std::ranges::find(slices, tools, &TSlice::Tools);
         if (known != slices.end()) {
             known->Area += region.Area->Area();
             continue;
         }
-        const bool placed = HasImagePlacement(*image);
-        const TVector3D center(placed ? GetImageCenterPoint(*image) : ThxPoint3D());
-        if (placed && std::ranges::none_of(slices, &TSlice::Placed)) {
-            normal = NormalVector(image->DicomHeaderData().ImageOrientation);
-            start = center;
+        if (region.Placed && std::ranges::none_of(slices, &TSlice::Placed)) {
+            normal = region.Normal;
+            start = region.Center;
         }
-        slices.push_back({Dot(center - start, normal), image->DicomHeaderData().SliceThickness,
-                          region.Area->Area(), placed, image.get()});
+        slices.push_back({Dot(region.Center - start, normal), region.Thickness, region.Area->Area(),
+                          region.Placed, tools});
     }
     std::ranges::stable_sort(slices, {}, &TSlice::Place);
     return slices;

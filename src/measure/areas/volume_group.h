@@ -1,11 +1,14 @@
 #pragma once
 
+#include "image_model/geometry/vector3d.h"
+
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <vector>
 
 class TCustomArea;
+class ThxMeasuringToolList;
 class TIsobr;
 class TVolumeGroups;
 
@@ -21,7 +24,7 @@ public:
     int VolumeID() const { return FVolumeID; }                   // that the user sees
     std::uint16_t VolumeToolID() const { return FVolumeToolID; } // the kind of area it takes
     int RegionCount() const { return static_cast<int>(FRegions.size()); }
-    // One area on each image, all of one kind, of one study and on parallel slices.
+    // One area on each slice, all of one kind, of one study and on parallel slices.
     bool Takes(const TCustomArea &area) const;
     void AddRegion(TCustomArea &area);
     void DeleteVolume();        // with its areas
@@ -35,11 +38,15 @@ private:
     struct TRegion {
         TCustomArea *Area;
         std::weak_ptr<TIsobr> Image;
+        // The slice on which it was drawn: a reconstruction shows one plane after another.
+        bool Placed;
+        TVector3D Center, Normal;
+        double Thickness;
     };
     struct TSlice {
         double Place, Thickness, Area; // mm along the first slice's normal, mm, cm2
         bool Placed;
-        const TIsobr *Image;
+        const ThxMeasuringToolList *Tools; // that lie on it
     };
 
     // From the destructor of the area, on whatever thread.
