@@ -168,8 +168,7 @@ void ThxImageMPR::WritePlace(const ThxPlane3D &plane, int number)
     SetDataID(id);
 
     TDicomHeaderData &header = HeaderOf(*this);
-    const TIsobr &model = *FVolume->RefImageVolume();
-    const std::string uid = JoinUID(model.OriginalUID().toStdString(), number);
+    const std::string uid = JoinUID(header.SeriesUID.toStdString(), number); // no object is of two series
     header.SOPInstanceUID = QString::fromStdString(uid);
     header.NumberImage = number;
     header.SliceThickness = FVolume->SliceThickness();

@@ -121,6 +121,22 @@ TEST_F(MPRViews, LinesMeetWhereThePlanesDo)
     EXPECT_GT(ThxPoint3D::GetDistance(before, Crossing(ptAxial)), 3);
 }
 
+TEST_F(MPRViews, AreASeriesOfTheirOwnEachTime)
+{
+    std::set<std::string> series, images;
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(Show());
+        for (const TPanelTypeMPR type : AllPanelTypesMPR) {
+            TIsobr &image = *View(type).IsobrView();
+            series.insert(image.CopyHeader()->SeriesUID());
+            images.insert(image.CopyHeader()->ImageUID());
+        }
+        W.Area.HideMPR();
+    }
+    EXPECT_EQ(series.size(), 6);
+    EXPECT_EQ(images.size(), 6) << "an archive has an object in one series only";
+}
+
 TEST_F(MPRViews, LetTheUserDrawAcrossTheLines)
 {
     ASSERT_TRUE(Show());

@@ -23,7 +23,7 @@ std::shared_ptr<ThxImageMPR> MakeImageMPR(TPanelTypeMPR type, int firstNumber,
     const TIsobr &model = *volume->RefImageVolume();
     TSeriesData data;
     data.NumberSerii = firstNumber + ImageTypes[type];
-    data.SeriesUID = QString::fromStdString(JoinUID(model.SeriesUID().toStdString(), data.NumberSerii));
+    data.SeriesUID = QString::fromStdString(NewUID()); // the next reconstruction can have the same numbers
     data.SeriesDescript = MPRSeriesName(ImageTypes[type]);
     data.ImageDateTime = NowDateTime();
     const auto series =
