@@ -1,6 +1,7 @@
 #include "viewer/panels/image_view.h"
 
 #include "foundation/application.h"
+#include "image_model/image/image_routines.h"
 #include "measure/measuring_tools/measuring_tool_list.h"
 #include "viewer/panels/film_unpacking.h"
 #include "viewer/panels/overlays/bitmap_overlay_hand.h"
@@ -45,6 +46,13 @@ TRectF SourceRect(const TRectF &visible, const TRectF &whole, double zoom)
     return {static_cast<float>(left), static_cast<float>(top),
             static_cast<float>(left + visible.Width() / zoom),
             static_cast<float>(top + visible.Height() / zoom)};
+}
+
+// One slice of a series can be turned or cut by itself.
+bool HaveOtherPixels(const TIsobr &a, const TIsobr &b)
+{
+    return a.SeriesID() == b.SeriesID()
+           && (a.Width() != b.Width() || a.Height() != b.Height() || !SameImageOrientation(a, b));
 }
 
 } // namespace
@@ -105,7 +113,11 @@ void TImageView::SetIsobrIndex(int value)
         return;
     LetGoOfMeasuringTool();
     FTurnLater.stop();
+    const IIsobr before = IsobrView();
+    const auto marked = Cursor3DPatientPoint();
     FItem = item;
+    if (marked && Shows3DCursor() && HaveOtherPixels(*before, *FItem->Isobr))
+        Set3DCursorPatientPoint(*marked);
     if (FParentPanel->KeepsPixels())
         TakePixels();
     ShowFrameBar();

@@ -79,6 +79,7 @@ public:
     bool Has3DCursor() const { return FCursor3D.has_value(); }
     void Set3DCursorImagePoint(TPointF point); // in pixels of the image, from its corner
     std::optional<ThxPoint3D> Cursor3DPatientPoint() const;
+    void Set3DCursorPatientPoint(const ThxPoint3D &point); // for an image that has a place there
 
     void SetImageScaleXY(double scaleX, double scaleY); // of the active images
     // All tools of the image, or the one whose menu was opened last.

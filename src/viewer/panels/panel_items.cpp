@@ -3,6 +3,8 @@
 #include "platform/binary_search.h"
 #include "viewer/panels/panel_image.h"
 
+#include <QPointer>
+
 #include <algorithm>
 #include <unordered_map>
 
@@ -99,6 +101,27 @@ void TImagesPanelList::RegisterPanel(TPanelImage *panel)
 void TImagesPanelList::UnRegisterPanel(TPanelImage *panel)
 {
     std::erase(FPanels, panel);
+}
+
+void TImagesPanelList::KeepCursors3D(const std::function<void()> &change) const
+{
+    struct TMark {
+        QPointer<TImageView> View;
+        IIsobr Image;
+        ThxPoint3D Point;
+    };
+    std::vector<TMark> marks;
+    for (const TPanelImage *panel : FPanels)
+        if (TImageView *const view = panel->View3DCursor())
+            if (const auto point = view->Cursor3DPatientPoint())
+                marks.push_back({view, view->IsobrView(), *point});
+    change();
+    for (const TMark &mark : marks) {
+        if (!mark.View || mark.View->IsobrView() != mark.Image)
+            continue;
+        if (const auto point = mark.View->Cursor3DPatientPoint(); point && *point != mark.Point)
+            mark.View->Set3DCursorPatientPoint(mark.Point);
+    }
 }
 
 void TImagesPanelList::FitChangedImages(const TChangedImages &images)

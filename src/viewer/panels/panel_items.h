@@ -56,6 +56,8 @@ class TImagesPanelList {
 public:
     void RegisterPanel(TPanelImage *panel);
     void UnRegisterPanel(TPanelImage *panel);
+    // While images are turned or cut: at their places in the patient, which have other pixels then.
+    void KeepCursors3D(const std::function<void()> &change) const;
     void FitChangedImages(const TChangedImages &images);
     void RepaintImage(const IIsobr &image) const;
 

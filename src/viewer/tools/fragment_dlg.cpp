@@ -249,7 +249,7 @@ void TFragmentDlg::Cut(const IIsobr &image)
     const std::optional<TRect> fragment = FitFragment(RememberedFragment, image->Width(), image->Height());
     if (!fragment || image->IsKino())
         return;
-    image->ConvertToFragment(*fragment);
+    ImagesPanelList().KeepCursors3D([&] { image->ConvertToFragment(*fragment); });
     ImagesPanelList().FitChangedImages({{image, nullptr}});
 }
 
@@ -273,7 +273,7 @@ void TFragmentDlg::Restore()
 {
     const TWaitCursor wait;
     const IIsobr &image = FImageList[FNumberImage];
-    image->RestorePrimaryImageData();
+    ImagesPanelList().KeepCursors3D([&] { image->RestorePrimaryImageData(); });
     ShowImage(FNumberImage);
     ImagesPanelList().FitChangedImages({{image, nullptr}});
 }

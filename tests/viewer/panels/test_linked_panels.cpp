@@ -1,5 +1,8 @@
 #include "image_model/image/image_routines.h"
+#include "viewer/tools/fragment_dlg.h"
 #include "viewer/viewing_area_window.h"
+
+#include <QToolButton>
 
 #include <gtest/gtest.h>
 
@@ -154,6 +157,42 @@ TEST_F(LinkedPanels, The3DCursorStaysAtItsPointWhenOtherPanelsScroll)
         Window.List.DeleteIsobr(View(2).IsobrView());
     Area.ReLoadPanelImageAll();
     expectOnePoint("images were deleted");
+}
+
+TEST_F(LinkedPanels, The3DCursorStaysAtItsPointWhenImagesAreTurnedOrCut)
+{
+    LoadCube();
+    Panel(1).AssignImageList(Window.List, Panel(0).ImageSerFilterList(), false); // the same images
+    Panel(0).SetActive(true);
+    Area.Show3DCursor();
+    View(0).Set3DCursorImagePoint({10.25F, 50.5F});
+    Area.Cursor3DMoved(View(0));
+    std::vector<ThxPoint3D> marked;
+    for (int i = 0; i < 3; ++i)
+        marked.push_back(*View(i).Cursor3DPatientPoint());
+    const std::pair<const char *, std::function<void()>> changes[] = {
+        {"turned", [&] { Panel(0).RotateImages90(rtmRight); }},
+        {"mirrored in the other panel", [&] { Panel(1).MirrorImages(mrX); }},
+        {"turned back", [&] { Panel(0).RotateImages90(rtmLeft); }},
+        {"another series", [&] { Panel(2).MirrorImages(mrY); }},
+        {"cut",
+         [&] {
+             const IIsobr image = View(0).IsobrView();
+             TFragmentDlg dialog(nullptr, {image}, image);
+             dialog.findChild<QToolButton *>("sbtApply")->click();
+             EXPECT_LT(image->Width(), Size);
+         }},
+    };
+    for (const auto &[name, change] : changes) {
+        change();
+        for (int i = 0; i < 3; ++i)
+            EXPECT_LE(ThxPoint3D::GetDistance(*View(i).Cursor3DPatientPoint(), marked[i]), 0.01)
+                << name << ", panel " << i;
+    }
+    Panel(0).ScrollImages(Panel(0).ScrollPos() + 1);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_LE(ThxPoint3D::GetDistance(*View(i).Cursor3DPatientPoint(), marked[i]), 4)
+            << "at the next slice, which isn't cut, panel " << i;
 }
 
 TEST_F(LinkedPanels, SeriesScrollTogetherAndAnotherPanelCorrectsTheirDistance)

@@ -29,7 +29,7 @@ void TPanelImage::ChangeActiveImages(const TImagesChange &change, const TItemCom
                                      TCommandReach reach)
 {
     const std::vector<IIsobr> images = ImagesToChange(reach);
-    change(images);
+    ImagesPanelList().KeepCursors3D([&] { change(images); });
     TChangedImages changed;
     ApplyToActiveItems(
         [&](TIsobrListPanelItem &item, TPanelImage &panel) {

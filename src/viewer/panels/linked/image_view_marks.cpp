@@ -1,3 +1,4 @@
+#include "image_model/geometry/vector3d.h"
 #include "image_model/image/image_routines.h"
 #include "image_model/study/patient.h"
 #include "platform/canvas.h"
@@ -107,6 +108,15 @@ std::optional<ThxPoint3D> TImageView::Cursor3DPatientPoint() const
     constexpr float half = 0.5F; // its position is the centre of the first pixel
     return PixelToPatientPoint(image.ImagePosition, image.ImageOrientation, FCursor3D->X - half,
                                FCursor3D->Y - half, image.ScaleX, image.ScaleY);
+}
+
+void TImageView::Set3DCursorPatientPoint(const ThxPoint3D &point)
+{
+    const TImagePlacement image = GetImagePlacement(*FItem->Isobr);
+    const TVector3D way = TVector3D(point) - TVector3D(image.ImagePosition);
+    constexpr double half = 0.5;
+    Set3DCursorImagePoint(MakePointF(Dot(way, RowVector(image.ImageOrientation)) / image.ScaleX + half,
+                                     Dot(way, ColVector(image.ImageOrientation)) / image.ScaleY + half));
 }
 
 // The other panels follow when the cursor is let go.
