@@ -6,6 +6,7 @@
 #include "viewer/exchange/outside_imports.h"
 #include "viewer/frame/viewer_frame.h"
 
+#include <QDir>
 #include <QFile>
 #include <QStandardPaths>
 #include <QTimer>
@@ -123,7 +124,8 @@ std::shared_ptr<TOutsideMessages> TOutsideMessages::Instance()
 
 // Without a socket the viewer works as well, so that failures are nothing to report.
 TOutsideMessages::TOutsideMessages()
-    : FName(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/image_analysis")
+    : FName(QDir::cleanPath(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation)
+                            + "/image_analysis")) // as Qt tells where a link leads
 {
     ConnectHandler(qApp, &QGuiApplication::focusWindowChanged, this, &TOutsideMessages::WindowActivated);
     ConnectHandler(&FServer, &QLocalServer::newConnection, this, &TOutsideMessages::Connected);

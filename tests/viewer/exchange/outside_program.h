@@ -9,7 +9,8 @@
 // Another program of the workstation, which a viewer that opens later hears.
 class TOutsideProgram {
 public:
-    TOutsideProgram() { qputenv("XDG_RUNTIME_DIR", QFile::encodeName(Runtime.path())); }
+    // Some systems end it with a slash.
+    TOutsideProgram() { qputenv("XDG_RUNTIME_DIR", QFile::encodeName(Runtime.path() + '/')); }
     ~TOutsideProgram() { qputenv("XDG_RUNTIME_DIR", Before); }
     TOutsideProgram(const TOutsideProgram &) = delete;
     TOutsideProgram &operator=(const TOutsideProgram &) = delete;
