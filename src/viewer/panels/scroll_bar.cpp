@@ -62,6 +62,16 @@ void ThxScrollBar::mousePressEvent(QMouseEvent *event)
     QScrollBar::mousePressEvent(event);
 }
 
+// Qt's goes back at the right arrow.
+void ThxScrollBar::keyPressEvent(QKeyEvent *event)
+{
+    const bool back = event->key() == Qt::Key_Left;
+    if (back || event->key() == Qt::Key_Right)
+        triggerAction(back ? SliderSingleStepSub : SliderSingleStepAdd);
+    else
+        QScrollBar::keyPressEvent(event);
+}
+
 void ThxScrollBar::wheelEvent(QWheelEvent *event)
 {
     event->ignore();

@@ -178,9 +178,17 @@ TEST(PanelScrolling, TheScrollBarMovesByPositionsAndPages)
     QTest::mouseClick(&bar, Qt::LeftButton, {}, {5, bar.height() - 30}); // beside the thumb
     EXPECT_EQ(Shown(window.Panel()), (TNumbers{4, 5, 6}));
     QTest::keyClick(&bar, Qt::Key_Down);
+    QTest::keyClick(&bar, Qt::Key_Right);
+    EXPECT_EQ(Shown(window.Panel()), (TNumbers{6, 7, 8}));
+    QTest::keyClick(&bar, Qt::Key_Left);
     EXPECT_EQ(Shown(window.Panel()), (TNumbers{5, 6, 7}));
     QTest::keyClick(&bar, Qt::Key_End);
     EXPECT_EQ(Shown(window.Panel()), (TNumbers{18, 19, 20}));
+
+    ThxScrollBar flat(Qt::Horizontal, nullptr);
+    flat.SetRange(9, 1);
+    QTest::keyClick(&flat, Qt::Key_Right);
+    EXPECT_EQ(flat.Position(), 1);
 }
 
 TEST(PanelScrolling, SynchronisedSeriesFollowByTheirPlaceInThePatient)
