@@ -146,6 +146,19 @@ TEST_F(Fluorograph, ImagesRowAndHostStayAtOnePatient)
     ExpectActive(again);
 }
 
+TEST_F(Fluorograph, KeysGoOnFromAClickInTheRow)
+{
+    AddStudy("Первый", 1, 2);
+    const IProtocolItem next = AddStudy("Второй", 2, 1);
+    Frame->ShowProtocolImages(1, 1);
+    ClickMouse(*Row().ImageView(1), {30, 30});
+    const IIsobr clicked = Active();
+    QTest::keyClick(Window.focusWidget(), Qt::Key_Right);
+    ExpectActive(next);
+    QTest::keyClick(Window.focusWidget(), Qt::Key_Left);
+    EXPECT_EQ(Active(), clicked);
+}
+
 TEST_F(Fluorograph, PrintsOnePatient)
 {
     const IProtocolItem patient = AddStudy("Первый", 1, 2), namesake = AddStudy("Первый", 2, 1, 1970),

@@ -41,6 +41,7 @@ TfrmAnalisImageFlu::TfrmAnalisImageFlu(QWidget *parent, const TdtmAnalisIMG &dat
     FPanelIsobr->LoadPanelsDefault();
     FSeriesRow = std::make_unique<TPanelOwner>(splitter, settings.SeriesColCount, settings.ShowInfoMode);
     FSeriesRow->OnImageClick = [this](const IIsobr &image) { ShowImage(image); };
+    FSeriesRow->SeriesPanel().setFocusProxy(FPanelIsobr.get()); // the keys stay with the large image
     CreateTools(*tools);
 
     splitter->setChildrenCollapsible(false);
