@@ -59,19 +59,33 @@ QRectF VisibleRect(const QPainter &canvas)
     return canvas.hasClipping() ? canvas.clipBoundingRect() : QRectF(canvas.viewport());
 }
 
-QPointF WholeIn(const QRectF &visible, const QRectF &text, double penWidth, double distance)
+QPointF WholeIn(const QRectF &visible, const QRectF &text, double penWidth, double distance,
+                bool besideRulers)
 {
     if (visible.isEmpty() || !visible.intersects(text.adjusted(-distance, -distance, distance, distance)))
         return text.topLeft();
-    constexpr int frame = 2, rulers = 12; // at the right and the bottom
+    constexpr int frame = 2;
+    const int rulers = besideRulers ? 12 : frame; // at the right and the bottom
     // At their ends stand their lengths in small letters: somewhere at the right, and in the lower corner.
-    const double letters = std::min(text.height(), std::min(visible.width(), visible.height()) / 20);
+    const double letters =
+        besideRulers ? std::min(text.height(), std::min(visible.width(), visible.height()) / 20) : 0;
     const QRectF room = visible.adjusted(frame * penWidth, frame * penWidth, -rulers * penWidth - 2 * letters,
                                          -rulers * penWidth);
     const bool inCorner = text.right() > room.right() - letters;
     const double bottom = room.bottom() - (inCorner ? letters : 0);
     return {std::max(std::min(text.x(), room.right() - text.width()), room.left()),
             std::max(std::min(text.y(), bottom - text.height()), room.top())};
+}
+
+QPointF DragWithin(const QRectF &visible, const QRectF &text, QPointF from, QPointF to, bool besideRulers)
+{
+    const auto inside = [&](QPointF mouse) {
+        return visible.isEmpty() ? mouse
+                                 : QPointF(std::clamp(mouse.x(), visible.left(), visible.right()),
+                                           std::clamp(mouse.y(), visible.top(), visible.bottom()));
+    };
+    const QPointF delta = inside(to) - inside(from);
+    return WholeIn(visible, text.translated(delta), 1, delta.manhattanLength(), besideRulers);
 }
 
 void DrawThickFrameRect(QPainter &canvas, const QRect &rect, int width, const QColor &color)

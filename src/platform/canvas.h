@@ -25,8 +25,12 @@ void DrawOutlinedText(QPainter &canvas, double x, double y, int outline, const Q
 // The part of the canvas that can be seen.
 QRectF VisibleRect(const QPainter &canvas);
 // Where a text lies whole, clear of frames and rulers: cut off, a number would read as another one.
-// What is further than that from the visible part stays where it is.
-QPointF WholeIn(const QRectF &visible, const QRectF &text, double penWidth, double distance);
+// What is further than that from the visible part stays where it is. A free text marks a place: it
+// may cover the rulers, and moves only when an edge would cut it off.
+QPointF WholeIn(const QRectF &visible, const QRectF &text, double penWidth, double distance,
+                bool besideRulers = true);
+// The same for a text that the mouse drags: wherever that goes, it finds the text again.
+QPointF DragWithin(const QRectF &visible, const QRectF &text, QPointF from, QPointF to, bool besideRulers);
 
 // Lies inside the rectangle.
 void DrawThickFrameRect(QPainter &canvas, const QRect &rect, int width, const QColor &color);

@@ -74,6 +74,49 @@ TEST_F(LinesAndLabels, ALargeTextCanStandInTheLowerRightCorner)
     EXPECT_GT(rect.Bottom, 640) << "of 700";
 }
 
+TEST_F(LinesAndLabels, ATextStaysAtWhatItNamesAndWithinReach)
+{
+    auto &label = dynamic_cast<ThxMeasuringLabel &>(Tools().Add(std::make_unique<ThxMeasuringLabel>()));
+    const QRect view(0, 0, 900, 700);
+    const auto box = [&] {
+        Paint();
+        const TRect rect = label.LabelRect(Area);
+        return QRect(rect.Left, rect.Top, rect.Width(), rect.Height());
+    };
+    const auto drag = [&](QPoint from, const std::vector<QPoint> &steps) {
+        Press(CanvasToImage(ToPoint(from), Area), Qt::RightButton);
+        for (const QPoint step : steps)
+            Move(CanvasToImage(ToPoint(from += step), Area));
+        Release({}, Qt::RightButton);
+    };
+    const QSize size = box().size();
+    for (const QPoint place : {QPoint(897 - size.width(), 300), {800, 697 - size.height()}, {3, 3}}) {
+        label.LabelPos = CanvasToImage(ToPoint(place), Area);
+        EXPECT_EQ(box().topLeft(), place);
+    }
+
+    for (const QPoint out : {QPoint(1, 0), {0, 1}, {-1, 0}, {0, -1}}) {
+        label.LabelPos = CanvasToImage({400, 300}, Area);
+        const QRect before = box();
+        drag(before.center(), {450 * out, 2000 * out, -2450 * out});
+        EXPECT_EQ(box(), before) << "it waits at the edge for the mouse";
+        drag(box().center(), {500 * out, 2000 * out, -3000 * out}); // the last is out at the other side
+        EXPECT_TRUE(view.contains(box())) << out.x() << ", " << out.y();
+        drag(box().center(), {900 * out});
+        drag(box().center(), {30 * out});
+        const QRect held = box();
+        EXPECT_TRUE(view.contains(held)) << out.x() << ", " << out.y();
+        drag(held.center(), {-20 * out});
+        EXPECT_EQ(box(), held.translated(-20 * out));
+    }
+
+    label.LabelPos = CanvasToImage({400, 695}, Area); // as an older version left it
+    const QRect held = box();
+    drag({held.center().x(), held.top()}, {{0, 100}});
+    EXPECT_LT(box().height(), held.height());
+    EXPECT_TRUE(view.contains(box()));
+}
+
 // On a sheet that shows the view three times as large.
 TEST_F(LinesAndLabels, APrintedLineNearAnEdgeKeepsItsWholeValue)
 {

@@ -236,6 +236,27 @@ TEST_F(Overlays, AValueNearAnEdgeIsWhole)
     }
 }
 
+TEST_F(Overlays, ATextStaysAtWhatItNamesAndWithinReach)
+{
+    const TOverlayFrame frame({}, 1, {300, 200});
+    const QRectF view({}, frame.CanvasSize);
+    TkivImageLabel label({260, 100}, frame, 16);
+    label.EditedLabel()->Text = "A";
+    const auto rect = [&] { return label.EditedLabel()->Rect(frame); };
+    EXPECT_EQ(rect().topLeft(), QPointF(260, 100));
+    for (const QPointF out : {QPointF(1, 0), {0, 1}, {-1, 0}, {0, -1}}) {
+        QPointF mouse = rect().center();
+        for (const double step : {300, 1000, -2000, 2000}) {
+            label.Drag({opLabel}, mouse, mouse + step * out, frame);
+            mouse += step * out;
+            EXPECT_TRUE(view.contains(rect())) << out.x() << ", " << out.y();
+        }
+        const QRectF held = rect();
+        label.Drag({opLabel}, held.center(), held.center() - 20 * out, frame);
+        EXPECT_LT((rect().topLeft() - held.topLeft() + 20 * out).manhattanLength(), 0.01);
+    }
+}
+
 TEST_F(Overlays, AValueStaysWithItsLineThatIsDrawnThroughACorner)
 {
     const auto placeOfValue = [&](const TOverlayFrame &frame) {

@@ -49,13 +49,21 @@ TPoint ThxMeasuringCustomLabel::BoxCorner(TPointF anchor, QSizeF size, const QRe
 {
     const QPointF corner(anchor.X - (IsRight(LabelLinkAngle) ? size.width() : 0),
                          anchor.Y - (IsBottom(LabelLinkAngle) ? size.height() : 0));
-    const QPointF whole = WholeIn(visible, {corner, size}, penWidth, scale * ToolLabelDistanceCanvasDef());
+    const QPointF whole =
+        WholeIn(visible, {corner, size}, penWidth, scale * ToolLabelDistanceCanvasDef(), PaintBackground);
     return {RoundTo(whole.x()), RoundTo(whole.y())};
 }
 
 TPoint ThxMeasuringCustomLabel::ScreenCorner(TPointF anchor) const
 {
     return BoxCorner(anchor, FBoxSize, QRectF({}, FCanvasSize), 1, 1);
+}
+
+void ThxMeasuringCustomLabel::PlaceBox(TPoint corner, const TImageViewArea &area)
+{
+    const TPoint linked = {corner.X + (IsRight(LabelLinkAngle) ? FBoxSize.width() : 0),
+                           corner.Y + (IsBottom(LabelLinkAngle) ? FBoxSize.height() : 0)};
+    LabelPos = CanvasToImagePoint(PointToPointF(linked), area, static_cast<float>(area.Zoom));
 }
 
 TRect ThxMeasuringCustomLabel::LabelRect(const TImageViewArea &area) const
@@ -146,10 +154,18 @@ void ThxMeasuringCustomLabel::MouseDown(IhxMeasuringOwner &sender, const TMeasur
 void ThxMeasuringCustomLabel::MouseMove(IhxMeasuringOwner &, const TMeasuringMouse &mouse,
                                         const TImageViewArea &area)
 {
-    const TPointF delta = CanvasDelta(FSaveMousePos, mouse.Pos, area);
+    const TRect rect = LabelRect(area); // where an edge may keep it
+    TPoint grip = mouse.Pos;
     if (FMouseProcessingProc == mmMoveLabel) {
-        LabelPos = {LabelPos.X + delta.X, LabelPos.Y + delta.Y};
+        const QPointF whole = DragWithin(QRectF({}, FCanvasSize), {QPointF(rect.Left, rect.Top), FBoxSize},
+                                         ToQPoint(FSaveMousePos), ToQPoint(mouse.Pos), PaintBackground);
+        const TPoint corner = {RoundTo(whole.x()), RoundTo(whole.y())};
+        PlaceBox(corner, area);
+        // An edge can hold it back: it waits there until the mouse is back where it took it.
+        grip = {FSaveMousePos.X + corner.X - rect.Left, FSaveMousePos.Y + corner.Y - rect.Top};
     } else if (FMouseProcessingProc == mmSizeLabelTop || FMouseProcessingProc == mmSizeLabelBottom) {
+        if (!Changed)
+            PlaceBox({rect.Left, rect.Top}, area);
         const bool top = FMouseProcessingProc == mmSizeLabelTop;
         const int growth = top ? FSaveMousePos.Y - mouse.Pos.Y : mouse.Pos.Y - FSaveMousePos.Y;
         const int unit = FSaveFontHeight * (FramedLikeTool ? 2 : 1);
@@ -165,7 +181,7 @@ void ThxMeasuringCustomLabel::MouseMove(IhxMeasuringOwner &, const TMeasuringMou
     } else {
         return;
     }
-    FSaveMousePos = mouse.Pos;
+    FSaveMousePos = grip;
     Changed = true;
 }
 
@@ -228,9 +244,7 @@ int ThxMeasuringCustomLabel::RelinkLabel(std::span<const TPointF> points, const 
     const TLabelLinkAngle angle = FindLabelLinkCorner(points, rect, nearest, area);
     if (angle != LabelLinkAngle) {
         LabelLinkAngle = angle;
-        const TPoint corner = {IsRight(angle) ? rect.Right : rect.Left,
-                               IsBottom(angle) ? rect.Bottom : rect.Top};
-        LabelPos = CanvasToImagePoint(PointToPointF(corner), area, static_cast<float>(area.Zoom));
+        PlaceBox({rect.Left, rect.Top}, area);
     }
     return nearest;
 }

@@ -52,6 +52,7 @@ private:
     // On a canvas of which that is visible, with screen pixels of that size.
     TPoint BoxCorner(TPointF anchor, QSizeF size, const QRectF &visible, double penWidth, double scale) const;
     TPoint ScreenCorner(TPointF anchor) const;
+    void PlaceBox(TPoint corner, const TImageViewArea &area); // with its left upper corner there
 
     int FSaveFontHeight = 1; // of the canvas when last drawn, before scaling
     int FLineCount = 1;

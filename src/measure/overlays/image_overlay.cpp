@@ -68,7 +68,7 @@ TOverlayHit TkivImageLabel::HitTest(QPointF pos, const TOverlayFrame &view) cons
 
 void TkivImageLabel::Drag(const TOverlayHit &hit, QPointF from, QPointF to, const TOverlayFrame &view)
 {
-    FLabel.Drag(hit, to - from, view);
+    FLabel.Drag(hit, from, to, view);
 }
 
 double TLabelledOverlay::TLink::Length() const
@@ -128,7 +128,7 @@ void TLabelledOverlay::Drag(const TOverlayHit &hit, QPointF from, QPointF to, co
         if (FLabel)
             FLabel->MoveBy(to - from, view);
     } else if (FLabel) {
-        FLabel->Drag(hit, to - from, view);
+        FLabel->Drag(hit, from, to, view);
         FLabelMoved = true;
     }
 }

@@ -45,7 +45,8 @@ QRectF TOverlayLabel::Rect(const TOverlayFrame &view) const
     const QFontMetrics metrics(FontByCellHeight(FontName, fontHeight));
     const int width = metrics.horizontalAdvance(Text.isEmpty() ? QStringLiteral("A") : Text);
     const QSizeF size(width + (FBoxed ? 2 * Margin : ShadowOf(fontHeight)), Height(view));
-    return {WholeIn(QRectF({}, view.CanvasSize), {FPos.In(view).front(), size}, 1, EndDistance), size};
+    return {WholeIn(QRectF({}, view.CanvasSize), {FPos.In(view).front(), size}, 1, EndDistance, FBoxed),
+            size};
 }
 
 void TOverlayLabel::PlaceAt(QPointF topLeft, const TOverlayFrame &view)
@@ -65,15 +66,16 @@ TOverlayHit TOverlayLabel::HitTest(QPointF pos, const TOverlayFrame &view) const
     return {pos.y() >= rect.bottom() - border ? opLabelBottom : opLabel};
 }
 
-void TOverlayLabel::Drag(const TOverlayHit &hit, QPointF delta, const TOverlayFrame &view)
+void TOverlayLabel::Drag(const TOverlayHit &hit, QPointF from, QPointF to, const TOverlayFrame &view)
 {
     const QRectF rect = Rect(view);
     if (hit.Part == opLabel) {
-        PlaceAt(rect.topLeft() + delta, view);
+        PlaceAt(DragWithin(QRectF({}, view.CanvasSize), rect, from, to, FBoxed), view);
         return;
     }
     const bool top = hit.Part == opLabelTop;
-    const double height = std::max(rect.height() + (top ? -delta.y() : delta.y()), LowestHeight);
+    const double growth = top ? from.y() - to.y() : to.y() - from.y();
+    const double height = std::max(rect.height() + growth, LowestHeight);
     PlaceAt({rect.left(), top ? rect.bottom() - height : rect.top()}, view);
     FHeight = height;
 }
@@ -94,7 +96,7 @@ void TOverlayLabel::Draw(const TOverlayCanvas &canvas) const
     QPointF pos = canvas.Place(rect.topLeft());
     const bool printing = canvas.View().CanvasSize.isEmpty();
     if (printing)
-        pos = WholeIn(VisibleRect(painter), {pos, size}, print.PenWidth, EndDistance * print.Mxprn);
+        pos = WholeIn(VisibleRect(painter), {pos, size}, print.PenWidth, EndDistance * print.Mxprn, FBoxed);
     if (!FBoxed && !empty) {
         if (printing)
             DrawOutlinedText(painter, pos.x(), pos.y(), RoundTo(print.PenWidth), Text);

@@ -28,7 +28,7 @@ public:
     void MoveBy(QPointF delta, const TOverlayFrame &view) { FPos.MoveBy(delta, view); }
     void Convert(const TPixelMapping &mapping) { FPos.Convert(mapping); }
     TOverlayHit HitTest(QPointF pos, const TOverlayFrame &view) const;
-    void Drag(const TOverlayHit &hit, QPointF delta, const TOverlayFrame &view);
+    void Drag(const TOverlayHit &hit, QPointF from, QPointF to, const TOverlayFrame &view);
     void Draw(const TOverlayCanvas &canvas) const;
 
     void LoadFromStream(TByteStream &stream, bool older);
