@@ -1,6 +1,9 @@
 #include "viewer/module/reference_table.h"
 
 #include "database/ib_utils.h"
+#include "foundation/controls/grid/db_grid.h"
+
+#include <QApplication>
 
 #include <algorithm>
 
@@ -19,6 +22,16 @@ int SelectNumber(TIBDatabase &database, const QString &select, bool readOnly)
     }
     transaction.Commit();
     return number;
+}
+
+// The table hears of a cell only when the user leaves it.
+bool IsCellTyped(const TkivClientDataSet &table)
+{
+    const QWidget *const editor = QApplication::focusWidget();
+    for (const QWidget *widget = editor; widget; widget = widget->parentWidget())
+        if (const auto *const grid = dynamic_cast<const ThxDBGrid *>(widget))
+            return grid != editor && grid->DataSet() == &table;
+    return false;
 }
 
 } // namespace
@@ -49,8 +62,24 @@ TReferenceTable::TReferenceTable(TIBDatabase *hostDatabase, const QString &table
     };
 }
 
+void TReferenceTable::ReadAnew()
+{
+    if (!FDatabase || !Table.Active())
+        return;
+    FIsOutdated = true;
+    try {
+        DataSet();
+    } catch (const std::exception &) { // whoever needs it next tries again, and is told
+    }
+    FIsOutdated = true;
+}
+
 TkivClientDataSet &TReferenceTable::DataSet()
 {
+    if (FIsOutdated && Table.State() == dsBrowse && !IsCellTyped(Table)) {
+        Table.Reload();
+        FIsOutdated = false;
+    }
     if (Table.Active())
         return Table;
     if (FDatabase) {

@@ -20,6 +20,10 @@ public:
 
     TkivClientDataSet &DataSet(); // opens it
     TkivClientDataSet Table;      // as it is
+    // Now, for a window that shows it, and before its next use: the host may change it only then.
+    // While somebody is typing in it, it waits.
+    void ReadAnew();
+    bool IsOutdated() const { return FIsOutdated; }
 
     // These leave the row alone that somebody edits in the table meanwhile.
     TReferenceItems Items(const char *textField); // by ID
@@ -34,6 +38,7 @@ private:
     TIBDatabase *const FDatabase;
     const QString FTableName, FGenerator;
     int FNextID = 1;
+    bool FIsOutdated = false;
 };
 
 int GeneratePrimaryKeyValue(TIBDatabase &database, const QString &generator); // never a name from outside

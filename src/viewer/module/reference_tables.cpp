@@ -3,13 +3,10 @@
 #include "database/database_error.h"
 #include "database/ib_utils.h"
 #include "database/update_writer.h"
-#include "foundation/controls/grid/db_grid.h"
 #include "measure/overlays/image_overlay.h"
 #include "measure/regions/ismer_list.h"
 #include "platform/files/byte_stream.h"
 #include "platform/main_thread.h"
-
-#include <QApplication>
 
 namespace {
 
@@ -30,28 +27,6 @@ void SetRetrieveProtocolText(TField &field, const QString &text)
         }
     }
     field.Clear();
-}
-
-// The table hears of a cell only when the user leaves it.
-bool IsCellTyped(const TkivClientDataSet &table)
-{
-    const QWidget *const editor = QApplication::focusWidget();
-    for (const QWidget *widget = editor; widget; widget = widget->parentWidget())
-        if (const auto *const grid = dynamic_cast<const ThxDBGrid *>(widget))
-            return grid != editor && grid->DataSet() == &table;
-    return false;
-}
-
-// A window may show it, where a row that somebody is typing stays.
-void ReadAnew(TkivClientDataSet &table)
-{
-    if (!table.Database || table.State() != dsBrowse || IsCellTyped(table))
-        return;
-    try {
-        table.Reload();
-    } catch (const std::exception &) {
-        table.Close(); // whoever needs it next tries again, and is told
-    }
 }
 
 } // namespace
@@ -100,7 +75,7 @@ TReferenceTables::TReferenceTables(TIBDatabase *hostDatabase)
 void TReferenceTables::CloseDataSets()
 {
     for (TReferenceTable *const table : {&FDICOMPrinters, &FDICOMServers, &FRusLatTable})
-        ReadAnew(table->Table);
+        table->ReadAnew();
     FLetters = std::shared_ptr<const TLetters>();
 }
 
@@ -132,15 +107,7 @@ std::optional<TDicomServerData> TReferenceTables::GetDicomServerData(int serverI
     return server;
 }
 
-TkivClientDataSet &TReferenceTables::GetRusLatTableDataSet()
-{
-    TkivClientDataSet &table = FRusLatTable.DataSet();
-    if (!FLetters.load())
-        ReadLetters();
-    return table;
-}
-
-void TReferenceTables::ReadLetters()
+std::shared_ptr<const TReferenceTables::TLetters> TReferenceTables::ReadLetters()
 {
     auto letters = std::make_shared<TLetters>();
     const TkivClientDataSet &table = FRusLatTable.Table;
@@ -149,7 +116,9 @@ void TReferenceTables::ReadLetters()
         if (rusChars.size() == 1)
             letters->emplace(rusChars.front(), table.FieldByName("LAT_CHARS").AsString());
     });
-    FLetters = std::move(letters);
+    // An outdated table, in which somebody was typing, is read anew first.
+    FLetters = FRusLatTable.IsOutdated() ? nullptr : letters;
+    return letters;
 }
 
 QString TReferenceTables::DecodeRusLat(const QString &rusValue)
@@ -158,7 +127,7 @@ QString TReferenceTables::DecodeRusLat(const QString &rusValue)
     if (!letters) {
         RunOnMainThread([&] {
             GetRusLatTableDataSet();
-            letters = FLetters;
+            letters = ReadLetters();
         });
     }
     QString result;

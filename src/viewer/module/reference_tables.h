@@ -31,9 +31,10 @@ public:
     // For those who edit them.
     TkivClientDataSet &GetDICOMPrintersDataSet() { return FDICOMPrinters.DataSet(); }
     TkivClientDataSet &GetDICOMServersDataSet() { return FDICOMServers.DataSet(); }
-    TkivClientDataSet &GetRusLatTableDataSet();
+    TkivClientDataSet &GetRusLatTableDataSet() { return FRusLatTable.DataSet(); }
     TkivClientDataSet &OpenProtezKatalog() { return FProtezKatalog.DataSet(); }
-    // They are read anew, but for one in which somebody is typing; the catalogue stays as it is.
+    // They are read anew, now and before their next use, but for one in which somebody is typing; the
+    // catalogue stays as it is.
     void CloseDataSets();
 
     TReferenceItems GetDICOMPrinters() { return FDICOMPrinters.Items("DESCRIPTION"); }
@@ -54,7 +55,7 @@ public:
 private:
     using TLetters = std::map<QChar, QString>;
 
-    void ReadLetters();
+    std::shared_ptr<const TLetters> ReadLetters();
 
     TIBDatabase *const FDatabase;
     TReferenceTable FDICOMPrinters, FDICOMServers, FRusLatTable, FProtezKatalog;

@@ -44,7 +44,8 @@ TEST(ReferenceTables, GiveNewRowsAFreeNumber)
     EXPECT_EQ(tables.GetDICOMPrinterData(1)->MyAETitle, "ARM");
     EXPECT_FALSE(tables.GetDICOMPrinterData(2));
     tables.CloseDataSets();
-    EXPECT_EQ(tables.GetDicomServers(), (TReferenceItems{{4, "Архив"}, {5, "Чужой"}, {6, "Новый"}}));
+    host.RunSQL("update DICOM_SERVERS set DESCRIPTION = 'Свой' where ID = 5;");
+    EXPECT_EQ(tables.GetDicomServers(), (TReferenceItems{{4, "Архив"}, {5, "Свой"}, {6, "Новый"}}));
     EXPECT_EQ(tables.GetDicomServerData(4)->SendMode, smCGet);
     EXPECT_EQ(tables.GetDicomServerData(4)->HostName, "pacs");
 }
@@ -63,6 +64,8 @@ TEST(ReferenceTables, AreReadAnewUnderTheHandsOfWhoeverEditsThem)
     EXPECT_EQ(printers.FieldByName("DESCRIPTION").AsString(), "Плёнка");
     printers.Post();
     EXPECT_EQ(host.RunSQL("select DESCRIPTION from DICOM_PRINTERS;"), "Плёнка");
+    host.RunSQL("update DICOM_PRINTERS set DESCRIPTION = 'Бумага';");
+    EXPECT_EQ(tables.GetDICOMPrinters(), (TReferenceItems{{1, "Бумага"}})) << "read when it was typed";
 
     ThxDBGrid grid;
     grid.SetDataSet(&tables.GetDICOMServersDataSet());
@@ -106,6 +109,16 @@ TEST(ReferenceTables, WriteRussianNamesInLatinLetters)
     QString decoded;
     std::thread([&] { decoded = tables.DecodeRusLat("Ы"); }).join();
     EXPECT_EQ(decoded, "Y");
+
+    letters.Append();
+    letters.FieldByName("RUS_CHARS").SetValue("Э");
+    letters.FieldByName("LAT_CHARS").SetValue("E");
+    tables.CloseDataSets();
+    host.RunSQL("update RUS_LAT_DECODE set LAT_CHARS = 'J' where RUS_CHARS = 'Ж';");
+    EXPECT_EQ(tables.DecodeRusLat("У"), "U");
+    tables.GetRusLatTableDataSet(); // another window shows it, too
+    letters.Post();
+    EXPECT_EQ(tables.DecodeRusLat("ЖЭ"), "JE");
 }
 
 TEST(ReferenceTables, ReadATemplatesPictureWhenItHasChanged)
