@@ -9,6 +9,15 @@
 #include <QScreen>
 #include <QWindow>
 
+namespace {
+
+const QWidget *WindowInUse()
+{
+    return OpenedWindow ? OpenedWindow : QApplication::activeWindow();
+}
+
+} // namespace
+
 TDialogUnits::TDialogUnits(const QWidget &window)
 {
     const QFontMetrics metrics(window.font());
@@ -30,7 +39,7 @@ int TDialogUnits::Vert(int units) const
 void AttachToActiveWindow(QWidget &dialog)
 {
     dialog.setAttribute(Qt::WA_QuitOnClose, false); // the last window may be hidden and still at work
-    const QWidget *window = QApplication::activeWindow();
+    const QWidget *window = WindowInUse();
     if (!window)
         return;
     dialog.setFont(window->font());
@@ -40,7 +49,7 @@ void AttachToActiveWindow(QWidget &dialog)
 
 QScreen *ActiveScreen()
 {
-    const QWidget *window = QApplication::activeWindow();
+    const QWidget *window = WindowInUse();
     return window ? window->screen() : QGuiApplication::primaryScreen();
 }
 

@@ -25,6 +25,9 @@ private:
 // appears on its screen. It is no child of it: that window may be deleted meanwhile.
 void AttachToActiveWindow(QWidget &dialog);
 QScreen *ActiveScreen();
+// Set while a window is filled that was only just shown. Dialogs stand over it, though it isn't active
+// yet: over the window that is, they would bring that one in front of it.
+inline const QWidget *OpenedWindow = nullptr;
 // Enough for the whole caption beside the frame's own buttons.
 int MinimumCaptionedWidth(const QWidget &dialog);
 void CentreOnActiveScreen(QWidget &dialog);

@@ -2,6 +2,7 @@
 
 #include "database/dicom_text.h"
 #include "foundation/controls/grid/db_grid.h"
+#include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
 #include "platform/text/code_page.h"
 #include "platform/window_hub.h"
@@ -12,6 +13,7 @@
 #include <QComboBox>
 #include <QFile>
 #include <QLineEdit>
+#include <QScopedValueRollback>
 #include <QWindow>
 
 #include <algorithm>
@@ -327,7 +329,10 @@ void TfrmAnalisIsobrQueryRetrieve::OpenImages()
     viewer->winId();
     viewer->windowHandle()->setTransientParent(windowHandle());
     viewer->show();
-    ImportImagesFromDicomFiles(viewer->Frame(), FImagesFolder, studies);
+    {
+        const QScopedValueRollback<const QWidget *> opened(OpenedWindow, viewer);
+        ImportImagesFromDicomFiles(viewer->Frame(), FImagesFolder, studies);
+    }
     for (const QString &study : studies)
         FStudies[study].Opened = true;
     TLeftOutLines incomplete;
