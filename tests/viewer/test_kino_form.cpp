@@ -402,7 +402,7 @@ TEST_F(KinoForm, MeasurementsAreThoseOfTheFrameShown)
     EnterRate("100");
     Press("sbtPusk");
     ASSERT_TRUE(QTest::qWaitFor([&] { return Position().value() > 15; }));
-    EXPECT_TRUE(shows(10 * Position().value() * 100));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return shows(10 * Position().value() * 100); })); // it plays on
     Press("sbtPause");
     EXPECT_TRUE(shows(10 * Position().value() * 100));
     Kino().close();
