@@ -292,6 +292,30 @@ TEST_F(QueryRetrieve, SaysThatAnImageIsMissing)
     }
 }
 
+TEST_F(QueryRetrieve, TheHostCanCloseTheViewerWhileItIsFilled)
+{
+    LoseAnImageOfPatient1();
+    Choose("get");
+    Ask("Щукин Пётр 1");
+    QString message;
+    ExpectMessage(message);
+    Press("Получение");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !message.isEmpty(); }, 20000));
+    const QString folder = OwnStudyImagesFolder() + "/1.2.3.1.1/";
+    const QStringList images = QDir(folder).entryList({"*.dcm"});
+    ASSERT_EQ(images.size(), 2);
+    QFile::resize(folder + images[0], 400);
+    bool isAsked = false;
+    WhenAsked([&isAsked](QWidget &error) {
+        isAsked = true;
+        QTimer::singleShot(100, &error, [&error] { Click(error, "OK"); });
+        BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 7});
+    });
+    Press("Изображения");
+    EXPECT_TRUE(isAsked);
+    EXPECT_TRUE(QTest::qWaitFor([] { return Viewers().empty(); }));
+}
+
 TEST_F(QueryRetrieve, SaysWhyAnArchiveRefuses)
 {
     Ask("Щукин Пётр 2");

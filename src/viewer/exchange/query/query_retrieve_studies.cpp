@@ -4,6 +4,7 @@
 #include "foundation/controls/grid/db_grid.h"
 #include "foundation/dialog_layout.h"
 #include "foundation/message_dialog.h"
+#include "foundation/window_commands.h"
 #include "platform/text/code_page.h"
 #include "platform/window_hub.h"
 #include "viewer/exchange/outside_imports.h"
@@ -329,6 +330,7 @@ void TfrmAnalisIsobrQueryRetrieve::OpenImages()
     viewer->winId();
     viewer->windowHandle()->setTransientParent(windowHandle());
     viewer->show();
+    const TWindowCommand command(viewer); // the host can close it meanwhile
     {
         const QScopedValueRollback<const QWidget *> opened(OpenedWindow, viewer);
         ImportImagesFromDicomFiles(viewer->Frame(), FImagesFolder, studies);
