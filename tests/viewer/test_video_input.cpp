@@ -64,6 +64,15 @@ void WhenTold(const std::function<void(QMessageBox &)> &read)
     });
 }
 
+void LoadWithTestPicture(TCaptureLibrary &library)
+{
+    qputenv(kProgramFolderVariable, CAPTURE_LIBRARY_FOLDER);
+    qputenv("VIDEO_TEST_PICTURE", "1");
+    library.Load();
+    qunsetenv(kProgramFolderVariable);
+    ASSERT_TRUE(library.CreateVideoCaptureWindow);
+}
+
 QByteArray Framed(const QByteArray &bytes)
 {
     QByteArray result(4, '\0');
@@ -117,12 +126,8 @@ protected:
 
 TEST(CaptureLibrary, GivesPicturesAndFilms)
 {
-    qputenv(kProgramFolderVariable, CAPTURE_LIBRARY_FOLDER);
-    qputenv("VIDEO_TEST_PICTURE", "1");
     TCaptureLibrary library("vvod_vid");
-    library.Load();
-    qunsetenv(kProgramFolderVariable);
-    ASSERT_TRUE(library.CreateVideoCaptureWindow);
+    LoadWithTestPicture(library);
     TCaptured captured;
     WhenAsked([](QWidget &window) {
         const auto press = [&window](const char *name) {
@@ -151,12 +156,8 @@ TEST(CaptureLibrary, GivesPicturesAndFilms)
 
 TEST(CaptureLibrary, LeavesTheUserAFilmThatTheViewerRefuses)
 {
-    qputenv(kProgramFolderVariable, CAPTURE_LIBRARY_FOLDER);
-    qputenv("VIDEO_TEST_PICTURE", "1");
     TCaptureLibrary library("vvod_vid");
-    library.Load();
-    qunsetenv(kProgramFolderVariable);
-    ASSERT_TRUE(library.CreateVideoCaptureWindow);
+    LoadWithTestPicture(library);
     TCaptured captured;
     captured.Refuses = true;
     const QTemporaryDir folder;
@@ -185,11 +186,8 @@ TEST(CaptureLibrary, LeavesTheUserAFilmThatTheViewerRefuses)
 
 TEST(CaptureLibrary, TakesNoPictureOfACameraThatHasStopped)
 {
-    qputenv(kProgramFolderVariable, CAPTURE_LIBRARY_FOLDER);
-    qputenv("VIDEO_TEST_PICTURE", "1");
     TCaptureLibrary library("vvod_vid");
-    library.Load();
-    qunsetenv(kProgramFolderVariable);
+    LoadWithTestPicture(library);
     TCaptured captured;
     WhenAsked([](QWidget &window) {
         auto *const clip = window.findChild<QPushButton *>("btnClip");
