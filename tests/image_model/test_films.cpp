@@ -7,6 +7,7 @@
 #include "platform/work_steps.h"
 #include "support/errors.h"
 #include "support/files.h"
+#include "support/full_disk.h"
 #include "support/programs.h"
 #include "support/study_images.h"
 
@@ -241,6 +242,37 @@ TEST_F(Films, AloneMoveAndDeleteTheirFile)
         EXPECT_FALSE(QFile::exists(name));
         EXPECT_NE(ErrorOf([&] { film->ForEachKinoFrame([&](TByteSpan) { film->FreeIsobr(); }); }), "");
         EXPECT_FALSE(QFile::exists(moved));
+    }
+}
+
+TEST_F(Films, GoToAnotherDiskWholeOrStay)
+{
+    const QTemporaryDir disk("/dev/shm/XXXXXX");
+    for (const bool isAVI : {false, true}) {
+        SCOPED_TRACE(isAVI);
+        const IIsobr film = Film(3);
+        if (isAVI)
+            film->LoadFromFile(TestFilm());
+        const QString name = film->KinoFileName(), moved = disk.filePath("moved");
+        const QByteArray bytes = FileBytes(name);
+        film->MoveImageFrameFromKino(2);
+        const auto frame = PixelsOf(*film);
+        const auto expectWhole = [&](const QString &place) {
+            EXPECT_EQ(film->KinoFileName(), place);
+            EXPECT_TRUE(FileBytes(place) == bytes);
+            film->MoveImageFrameFromKino(0);
+            film->MoveImageFrameFromKino(2);
+            EXPECT_EQ(PixelsOf(*film), frame);
+        };
+        {
+            const TFullDisk full(static_cast<rlim_t>(bytes.size() - 1));
+            EXPECT_NE(ErrorOf([&] { film->MoveKinoFile(moved); }), "");
+        }
+        EXPECT_EQ(QDir(disk.path()).count(), 2) << "nothing but . and ..";
+        expectWhole(name);
+        film->MoveKinoFile(moved);
+        EXPECT_FALSE(QFile::exists(name));
+        expectWhole(moved);
     }
 }
 

@@ -3,13 +3,12 @@
 #include "imaging/film/play_video.h"
 #include "platform/files/byte_stream.h"
 #include "platform/files/temp_folder.h"
-#include "platform/system_error.h"
 
 #include <QFile>
 
 #include <algorithm>
+#include <cstdio>
 #include <mutex>
-#include <stdexcept>
 #include <utility>
 
 namespace {
@@ -75,11 +74,19 @@ void TKinoFile::Move(const QString &fileName)
     if (FFrames)
         FFrames->Flush();
     QFile::remove(fileName);
-    QFile file(FFileName); // copies across volumes
-    if (!file.rename(fileName))
-        throw std::runtime_error(QString("Не удалось переместить кадры в файл \"%1\". %2")
-                                     .arg(fileName, SystemErrorForPeople(file.errorString()))
-                                     .toStdString());
+    if (std::rename(QFile::encodeName(FFileName).constData(), QFile::encodeName(fileName).constData()) != 0) {
+        try { // another disk, which may be full
+            TFileStream source(FFileName, TFileMode::OpenRead);
+            // Under no other name meanwhile: a study's folder with foreign files is never tidied up.
+            TFileStream target(fileName, TFileMode::Create);
+            CopyRest(source, target);
+            target.Flush();
+        } catch (...) {
+            QFile::remove(fileName);
+            throw;
+        }
+        QFile::remove(FFileName);
+    }
     if (FFrames)
         FFrames = std::make_unique<TFileStream>(fileName, TFileMode::OpenRead);
     else
