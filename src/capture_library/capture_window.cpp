@@ -161,8 +161,11 @@ void TCaptureWindow::StartCamera()
 
 void TCaptureWindow::ShowFrame()
 try {
-    if (const QImage frame = FCamera.TakeFrame(); !frame.isNull())
+    if (const QImage frame = FCamera.TakeFrame(); !frame.isNull()) {
+        if (FClipBegin == 0)
+            FClipBegin = NowDateTime();
         SetFrame(frame);
+    }
 } catch (...) {
     SetFrame({}); // nobody shall take it for what is there now
     throw;
@@ -212,6 +215,7 @@ void TCaptureWindow::SwitchClip()
                          + QUuid::createUuid().toString(QUuid::WithoutBraces) + ".avi";
     FCamera.Start(*FDevices[static_cast<std::size_t>(FDevice->currentIndex())], name);
     FClipName = name;
+    FClipBegin = 0;
     FClipButton->setText("Стоп");
 }
 
@@ -221,10 +225,11 @@ void TCaptureWindow::EndClip()
         return;
     const QString name = std::exchange(FClipName, {});
     FClipButton->setText("Запись");
+    const TDateTime begin = FClipBegin != 0 ? FClipBegin : NowDateTime();
     FCamera.Stop();
     const TEtalonData etalon = Etalon();
     try {
-        FParent.AddCapturedVideoFile(name, NowDateTime(), etalon.ScaleX, etalon.ScaleY);
+        FParent.AddCapturedVideoFile(name, begin, etalon.ScaleX, etalon.ScaleY);
     } catch (...) {
         const QString reason = CurrentExceptionText();
         throw std::runtime_error((reason + "\r\n" + KeepClip(name)).trimmed().toStdString());

@@ -38,7 +38,8 @@ private:
     TCamera FCamera;
     QTimer FTimer;
     QImage FFrame;
-    QString FClipName; // empty: none is being recorded
+    QString FClipName;        // empty: none is being recorded
+    TDateTime FClipBegin = 0; // when its first picture came; 0: none yet
     QWidget *const FView;
     QComboBox *const FDevice, *const FEtalon;
     QPushButton *FPictureButton = nullptr, *FClipButton = nullptr;

@@ -31,8 +31,9 @@ public:
         FirstBytes = {frame.Bits.begin(), frame.Bits.begin() + 3};
         LastRow = {frame.Bits.end() - Size[0] * 3, frame.Bits.end() - Size[0] * 3 + 3};
     }
-    void AddCapturedVideoFile(const QString &fileName, TDateTime, double, double) override
+    void AddCapturedVideoFile(const QString &fileName, TDateTime dateTime, double, double) override
     {
+        FilmTime = dateTime;
         if (Refuses)
             throw std::runtime_error("Мало места.");
         ThxPlayVideo film;
@@ -49,6 +50,7 @@ public:
     std::int32_t Size[2] = {};
     std::vector<std::uint8_t> FirstBytes, LastRow;
     int FrameCount = 0;
+    TDateTime FilmTime = 0;
     bool Refuses = false;
 };
 
@@ -129,14 +131,20 @@ TEST(CaptureLibrary, GivesPicturesAndFilms)
     TCaptureLibrary library("vvod_vid");
     LoadWithTestPicture(library);
     TCaptured captured;
-    WhenAsked([](QWidget &window) {
+    TDateTime begun = 0, shown = 0;
+    WhenAsked([&](QWidget &window) {
         const auto press = [&window](const char *name) {
             auto *const button = window.findChild<QPushButton *>(name);
             EXPECT_TRUE(QTest::qWaitFor([button] { return button->isEnabled(); }, 20000));
             button->click();
         };
+        const auto picture = [&window] { return window.grab({0, 0, 640, 480}).toImage(); };
         press("btnPicture");
+        begun = NowDateTime();
         press("btnClip");
+        const QImage before = picture();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return picture() != before; }, 20000)); // it has noise
+        shown = NowDateTime();
         QTest::qWait(700);
         press("btnClip");
         press("btnClose");
@@ -146,6 +154,8 @@ TEST(CaptureLibrary, GivesPicturesAndFilms)
     EXPECT_EQ(captured.Size[1], 240);
     EXPECT_EQ(captured.ScaleX, 1);
     EXPECT_GT(captured.FrameCount, 0);
+    EXPECT_GE(captured.FilmTime, begun);
+    EXPECT_LE(captured.FilmTime, shown) << "when it began";
     // Colour bars: white at the top left, which is the last row; blue or black below.
     ASSERT_EQ(captured.LastRow.size(), 3);
     EXPECT_GT(captured.LastRow[1], 150);
