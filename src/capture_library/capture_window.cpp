@@ -5,7 +5,7 @@
 
 #include <QComboBox>
 #include <QDir>
-#include <QFile>
+#include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMessageBox>
@@ -20,6 +20,8 @@
 namespace {
 
 constexpr int FrameInterval = 33; // milliseconds
+// Bytes of a recording that surely has no picture: the AVI header takes 792, a JPEG's own tables over 300.
+constexpr int LargestEmptyClip = 1024;
 
 // As a Windows bitmap: rows from the bottom up, padded to 4 bytes.
 struct TBitmap {
@@ -227,6 +229,10 @@ void TCaptureWindow::EndClip()
     FClipButton->setText("Запись");
     const TDateTime begin = FClipBegin != 0 ? FClipBegin : NowDateTime();
     FCamera.Stop();
+    if (QFileInfo(name).size() <= LargestEmptyClip) {
+        QFile::remove(name);
+        throw std::runtime_error("В записи нет ни одного кадра.");
+    }
     const TEtalonData etalon = Etalon();
     try {
         FParent.AddCapturedVideoFile(name, begin, etalon.ScaleX, etalon.ScaleY);

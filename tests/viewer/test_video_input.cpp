@@ -199,23 +199,36 @@ TEST(CaptureLibrary, TakesNoPictureOfACameraThatHasStopped)
     TCaptureLibrary library("vvod_vid");
     LoadWithTestPicture(library);
     TCaptured captured;
-    WhenAsked([](QWidget &window) {
+    const QTemporaryDir home;
+    const auto restore = qScopeGuard([before = qgetenv("HOME")] { qputenv("HOME", before); });
+    qputenv("HOME", home.path().toUtf8());
+    WhenAsked([&](QWidget &window) {
         auto *const clip = window.findChild<QPushButton *>("btnClip");
         auto *const picture = window.findChild<QPushButton *>("btnPicture");
-        EXPECT_TRUE(QTest::qWaitFor([clip] { return clip->isEnabled(); }, 20000));
-        QString reason;
-        WhenTold([&](QMessageBox &message) {
-            reason = message.text();
-            EXPECT_FALSE(picture->isEnabled());
-        });
-        {
-            const TFullDisk disk(20000);
+        const auto recordWithRoomFor = [&](rlim_t size) {
+            EXPECT_TRUE(QTest::qWaitFor([picture] { return picture->isEnabled(); }, 20000));
+            QString reason;
+            WhenTold([&](QMessageBox &message) {
+                reason = message.text();
+                EXPECT_FALSE(picture->isEnabled());
+            });
+            const TFullDisk disk(size);
             clip->click();
             EXPECT_TRUE(QTest::qWaitFor([&] { return !reason.isEmpty(); }, 20000));
+            EXPECT_TRUE(reason.contains("на диске нет места")) << reason.toStdString();
+        };
+        for (const rlim_t size : {0, 800}) { // nothing, or the film's header alone
+            SCOPED_TRACE(size);
+            recordWithRoomFor(size);
+            QString result;
+            WhenTold([&](QMessageBox &message) { result = message.text(); });
+            clip->click();
+            EXPECT_EQ(result.toStdString(), "В записи нет ни одного кадра.");
+            EXPECT_TRUE(QDir(home.path()).isEmpty());
         }
-        EXPECT_TRUE(reason.contains("на диске нет места")) << reason.toStdString();
-        WhenTold([](QMessageBox &) {}); // what is left of the film is no film
+        recordWithRoomFor(50000);
         clip->click();
+        EXPECT_GT(captured.FrameCount, 0) << "what had come by then is the film";
         EXPECT_TRUE(QTest::qWaitFor([picture] { return picture->isEnabled(); }, 20000));
         window.close();
     });
