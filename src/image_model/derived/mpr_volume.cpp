@@ -1,5 +1,6 @@
 #include "image_model/derived/mpr_volume.h"
 
+#include "dicom/dataset.h"
 #include "image_model/geometry/thread_calculator.h"
 #include "image_model/geometry/vector3d.h"
 #include "platform/available_memory.h"
@@ -13,7 +14,9 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <span>
 #include <stdexcept>
+#include <unordered_set>
 
 namespace {
 
@@ -24,6 +27,12 @@ std::atomic<int> GivingBack = 0;
 const ThxPoint3D &PositionOf(const IIsobr &image)
 {
     return image->DicomHeaderData().ImagePosition;
+}
+
+int AcquisitionOf(const IIsobr &image)
+{
+    const TDicomDataset *const header = image->DicomDataset();
+    return header ? header->Attributes().getInteger(0x0020, 0x0012) : 0;
 }
 
 } // namespace
@@ -50,16 +59,44 @@ std::vector<ThxMPRVolume::TSlice> ThxMPRVolume::SortSlices(const std::vector<IIs
             {image, Dot(way, normal), Dot(way, RowVector(orientation)), Dot(way, ColVector(orientation))});
     }
     std::ranges::stable_sort(slices, {}, &TSlice::Location);
-    const auto samePlace = [](const TSlice &a, const TSlice &b) {
-        return b.Location - a.Location < GeometryEps;
-    };
-    slices.erase(std::unique(slices.begin(), slices.end(), samePlace), slices.end());
     return slices;
 }
 
-int ThxMPRVolume::CountPositions(const std::vector<IIsobr> &images)
+bool ThxMPRVolume::AreAtOnePlace(const TSlice &a, const TSlice &b)
 {
-    return static_cast<int>(SortSlices(images).size());
+    return b.Location - a.Location < GeometryEps;
+}
+
+std::vector<IIsobr> ThxMPRVolume::SlicesOfPass(std::vector<IIsobr> images, const IIsobr &front)
+{
+    const std::vector<TSlice> slices = SortSlices(images);
+    std::vector<std::span<const TSlice>> places; // each with its images in the order of the passes
+    std::ptrdiff_t pass = 0, passes = 1;
+    for (auto first = slices.begin(); first != slices.end(); first += std::ssize(places.back())) {
+        const auto end = std::find_if(first, slices.end(),
+                                      [&](const TSlice &slice) { return !AreAtOnePlace(*first, slice); });
+        places.emplace_back(first, end);
+        const auto own = std::ranges::find(places.back(), front, &TSlice::Image);
+        if (own == places.back().end())
+            continue;
+        pass = own - places.back().begin();
+        passes = std::ssize(places.back());
+    }
+
+    const auto isOfAcquisition = [acquisition = AcquisitionOf(front)](const TSlice &slice) {
+        return AcquisitionOf(slice.Image) == acquisition;
+    };
+    std::unordered_set<IIsobr> taken;
+    for (const std::span<const TSlice> place : places) {
+        auto own = place.begin() + std::min(std::ssize(place) - 1, pass);
+        // Not all passes reach here. Their numbers tell them apart, but can also change within one.
+        if (std::ssize(place) != passes && !isOfAcquisition(*own))
+            if (const auto found = std::ranges::find_if(place, isOfAcquisition); found != place.end())
+                own = found;
+        taken.insert(own->Image);
+    }
+    std::erase_if(images, [&](const IIsobr &image) { return !taken.contains(image); });
+    return images;
 }
 
 ThxMPRVolume::~ThxMPRVolume()
@@ -75,7 +112,8 @@ ThxMPRVolume::~ThxMPRVolume()
 
 ThxMPRVolume::ThxMPRVolume(const std::vector<IIsobr> &images)
 {
-    const std::vector<TSlice> slices = SortSlices(images);
+    std::vector<TSlice> slices = SortSlices(images);
+    slices.erase(std::unique(slices.begin(), slices.end(), AreAtOnePlace), slices.end());
     if (slices.size() < 2)
         throw std::runtime_error("Для реконструкции нужны хотя бы два среза в разных местах.");
     const TIsobr &first = *slices.front().Image;

@@ -12,8 +12,9 @@
 // to the head) to the others.
 class ThxMPRVolume {
 public:
-    // How many different slices there are; a volume needs two.
-    static int CountPositions(const std::vector<IIsobr> &images);
+    // One image of each place; a volume needs two. Where a series was taken several times over, it is
+    // that of the same pass as the one in front.
+    static std::vector<IIsobr> SlicesOfPass(std::vector<IIsobr> images, const IIsobr &front);
 
     // 16-bit grey images of one size and orientation. Of several at one place the first counts.
     explicit ThxMPRVolume(const std::vector<IIsobr> &images);
@@ -57,6 +58,7 @@ private:
         bool operator==(const TValueScale &) const = default;
     };
     static std::vector<TSlice> SortSlices(const std::vector<IIsobr> &images);
+    static bool AreAtOnePlace(const TSlice &a, const TSlice &b);
     static TValueScale ScaleOf(const TIsobr &slice);
     static TValueScale CommonScale(const std::vector<TSlice> &slices);
     void PlaceSlices(const std::vector<TSlice> &slices);

@@ -149,7 +149,7 @@ public:
     void GetListActiveImagesInPanel(TIsobrItemList &images); // and without empty images
     // The selected ones, the whole series of an active CT or MR image, or the active one.
     void GetActiveImageList(TIsobrItemList &images);
-    // The slices that lie parallel to the active one and look like it.
+    // The slices that lie parallel to the active one and look like it, one of each place.
     std::vector<IIsobr> GetImageListForMPR();
 
     // Repaints

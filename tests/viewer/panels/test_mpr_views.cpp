@@ -137,6 +137,54 @@ TEST_F(MPRViews, AreASeriesOfTheirOwnEachTime)
     EXPECT_EQ(images.size(), 6) << "an archive has an object in one series only";
 }
 
+// A series whose device went to some places more than once.
+TEST_F(MPRViews, ShowThePassInFront)
+{
+    struct TCase {
+        const char *Name;
+        std::vector<std::pair<int, int>> Images; // the place of each and its acquisition
+        int Front;
+        std::vector<int> Shown; // by place
+    };
+    const TCase cases[] = {
+        {"the first", {{0, 1}, {1, 1}, {2, 1}, {0, 2}, {1, 2}, {2, 2}}, 2, {1, 2, 3}},
+        {"the second", {{0, 1}, {1, 1}, {2, 1}, {0, 2}, {1, 2}, {2, 2}}, 5, {4, 5, 6}},
+        {"told apart by the image number", {{0, 1}, {0, 1}, {1, 1}, {1, 1}, {2, 1}, {2, 1}}, 4, {2, 4, 6}},
+        {"each slice an acquisition", {{0, 1}, {1, 2}, {2, 3}, {0, 4}, {1, 5}, {2, 6}}, 4, {4, 5, 6}},
+        {"acquisitions counted anew", {{0, 1}, {1, 2}, {2, 3}, {2, 1}, {1, 2}, {0, 3}}, 4, {6, 5, 4}},
+        {"a shorter one", {{0, 1}, {1, 1}, {2, 1}, {1, 2}, {2, 2}}, 4, {1, 4, 5}},
+        {"where only a longer one reaches", {{0, 1}, {1, 1}, {0, 2}, {1, 2}, {2, 2}}, 5, {3, 4, 5}},
+        {"stopped in the last", {{0, 1}, {1, 1}, {0, 1}, {1, 1}, {0, 1}}, 5, {5, 4}},
+        {"blocks that overlap", {{0, 1}, {1, 1}, {2, 1}, {2, 2}, {3, 2}}, 5, {1, 2, 4, 5}}};
+    int series = 10;
+    for (const TCase &c : cases) {
+        SCOPED_TRACE(c.Name);
+        int number = 0;
+        IIsobr front;
+        for (const auto &[place, acquisition] : c.Images) {
+            ++number;
+            const IIsobr image = W.Load({.NumberSerii = series,
+                                         .NumberIsobr = number,
+                                         .PixelSpacing = 1,
+                                         .Position = {0, 0, 1.0 * place},
+                                         .Value = [number](int, int) { return number; },
+                                         .Elements = {{0x00200012, std::to_string(acquisition)}}});
+            if (number == c.Front)
+                front = image;
+        }
+        series += 10;
+        W.Panel(0).ScrollToImage(front);
+        ASSERT_TRUE(Show());
+        std::vector<int> shown;
+        for (int position = 0; position <= W.Area.GetPanelMPR(ptAxial)->ScrollBar().MaxActual(); ++position) {
+            W.Area.GetPanelMPR(ptAxial)->ScrollImages(position);
+            shown.push_back(View(ptAxial).IsobrView()->GetPixels(5, 5));
+        }
+        EXPECT_EQ(shown, c.Shown);
+        W.Area.HideMPR();
+    }
+}
+
 TEST_F(MPRViews, LetTheUserDrawAcrossTheLines)
 {
     ASSERT_TRUE(Show());

@@ -1,3 +1,4 @@
+#include "image_model/derived/mpr_volume.h"
 #include "image_model/image/image_routines.h"
 #include "viewer/panels/panel_image.h"
 
@@ -85,5 +86,5 @@ std::vector<IIsobr> TPanelImage::GetImageListForMPR()
                && image.DicomHeaderData().ImageOrientation.Equival(
                    reference->DicomHeaderData().ImageOrientation);
     });
-    return images.Images();
+    return ThxMPRVolume::SlicesOfPass(images.Images(), reference);
 }

@@ -46,7 +46,7 @@ bool TfrmPanelImageAll::ShowMPR(TMPRMode mode, const TPanelsMPRConfig &layout)
     if (HasMPR() || !FActivePanel || !FIsobrList)
         return false;
     const std::vector<IIsobr> slices = FActivePanel->GetImageListForMPR();
-    if (ThxMPRVolume::CountPositions(slices) < 2 || !slices.front()->IsGrey16())
+    if (slices.size() < 2 || !slices.front()->IsGrey16())
         return false;
 
     TWorkProgress progress("MPR", 1);
