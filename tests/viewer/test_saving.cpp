@@ -6,6 +6,7 @@
 #include "support/study_images.h"
 #include "viewer/cine/kino_form.h"
 #include "viewer/edited_study.h"
+#include "viewer/exchange/image_export.h"
 #include "viewer/exchange/import_menu.h"
 #include "viewer/frame/frame_settings.h"
 
@@ -88,6 +89,8 @@ TEST_F(SavingWindow, LeavesCopiesOfPhasesToTheirSources)
     Frame().Images().Items(0)->Rotate90(rtmRight);
     Action(actSeriiPhase).trigger(); // all lie in one place
     ASSERT_EQ(Frame().Images().Count(), 4);
+    const auto imagesOnDisc = [this] { return ImagesForDisc(*Frame().ImagesPanel().ActivePanel()).size(); };
+    EXPECT_EQ(imagesOnDisc(), 2);
     Action(actSave).trigger();
     ASSERT_TRUE(SavingEnds());
     EXPECT_EQ(SavedImages(), 2);
@@ -120,6 +123,7 @@ TEST_F(SavingWindow, LeavesCopiesOfPhasesToTheirSources)
     for (const auto &[name, change] : changes) {
         change(**copy);
         EXPECT_TRUE(isAsked()) << name;
+        EXPECT_EQ(imagesOnDisc(), 3) << name;
         (*copy)->SetModified(false);
     }
     EXPECT_FALSE(isAsked());
@@ -144,6 +148,8 @@ TEST_F(SavingWindow, KeepsTheCopyOfAPhaseWhoseSourceIsDeletedOrThatIsChosen)
     Action(actSave).trigger();
     ASSERT_TRUE(SavingEnds());
     EXPECT_EQ(SavedImages(), 3) << "that of the other";
+    Frame().ImagesPanel().SelectAllImages(false);
+    EXPECT_EQ(ImagesForDisc(*Frame().ImagesPanel().ActivePanel()).size(), 3) << "as they were saved";
 }
 
 TEST_F(SavingWindow, DeletesNothingAtAHastyEnter)

@@ -11,6 +11,7 @@
 #include "platform/text/exception_text.h"
 #include "viewer/exchange/images_without_data.h"
 #include "viewer/exchange/nameless_export.h"
+#include "viewer/frame/actions/series_phases.h"
 #include "viewer/panels/output/picture_file.h"
 #include "viewer/panels/panel_image.h"
 
@@ -147,7 +148,9 @@ std::vector<TPanelImage *> PanelsWith(TPanelImage &panel)
 std::vector<IIsobr> LoadedImages(const TPanelImage &panel)
 {
     TIsobrList *const list = panel.PanelImageOwner() ? panel.PanelImageOwner()->GetIsobrList() : nullptr;
-    return list ? list->Images() : std::vector<IIsobr>();
+    std::vector<IIsobr> images = list ? list->Images() : std::vector<IIsobr>();
+    LeavePhaseCopiesOut(images);
+    return images;
 }
 
 } // namespace

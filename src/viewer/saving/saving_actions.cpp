@@ -5,6 +5,7 @@
 #include "image_model/image/image_name.h"
 #include "image_model/study/study_item.h"
 #include "viewer/exchange/import_menu.h"
+#include "viewer/frame/actions/series_phases.h"
 #include "viewer/frame/viewer_frame.h"
 #include "viewer/module/data_module.h"
 #include "viewer/saving/save_progress.h"
@@ -12,8 +13,6 @@
 #include <QScopeGuard>
 
 #include <algorithm>
-#include <set>
-#include <tuple>
 
 namespace {
 
@@ -28,23 +27,11 @@ bool IsUnsaved(const IIsobr &image)
     return !image->IsSavedBD() || image->Modified();
 }
 
-// Without the copies that a split into phases has made, as long as they show what their sources keep.
 std::vector<IIsobr> UnsavedImages(const TIsobrList &list)
 {
-    const auto sourceOf = [](const IIsobr &image) {
-        const TIsobrDataID id = image->DataID();
-        return std::tuple(image->Protocol(), image->OriginalUID(), id.NumberSerii, id.NumberIsobr);
-    };
     std::vector<IIsobr> images = list.Images();
-    std::set<decltype(sourceOf(nullptr))> sources;
-    for (const IIsobr &image : images)
-        if (image->DataID().NumberPhase == 0)
-            sources.insert(sourceOf(image));
-    std::erase_if(images, [&](const IIsobr &image) {
-        const bool isMereCopy =
-            image->DataID().NumberPhase > 0 && !image->Modified() && sources.contains(sourceOf(image));
-        return !IsUnsaved(image) || isMereCopy;
-    });
+    LeavePhaseCopiesOut(images);
+    std::erase_if(images, [](const IIsobr &image) { return !IsUnsaved(image); });
     return images;
 }
 

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <tuple>
 
 namespace {
@@ -96,4 +97,20 @@ TPhaseSplit SplitSeriesByPhases(TIsobrList &list, const IIsobr &image, const std
         throw;
     }
     return psSplit;
+}
+
+void LeavePhaseCopiesOut(std::vector<IIsobr> &images)
+{
+    const auto sourceOf = [](const IIsobr &image) {
+        const TIsobrDataID id = image->DataID();
+        return std::tuple(image->Protocol(), image->OriginalUID(), id.NumberSerii, id.NumberIsobr);
+    };
+    std::set<decltype(sourceOf(nullptr))> sources;
+    for (const IIsobr &image : images)
+        if (image->DataID().NumberPhase == 0)
+            sources.insert(sourceOf(image));
+    std::erase_if(images, [&](const IIsobr &image) {
+        return image->DataID().NumberPhase > 0 && !image->Modified() && !image->IsSavedBD()
+               && sources.contains(sourceOf(image));
+    });
 }

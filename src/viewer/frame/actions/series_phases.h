@@ -15,3 +15,6 @@ enum TPhaseSplit : std::uint8_t { psSplit, psNoPhases, psSplitBefore };
 
 // Adds copies of the images to the list, as a series for each phase.
 TPhaseSplit SplitSeriesByPhases(TIsobrList &list, const IIsobr &image, const std::vector<IIsobr> &series);
+
+// Without these copies, as long as they show what their sources keep.
+void LeavePhaseCopiesOut(std::vector<IIsobr> &images);
