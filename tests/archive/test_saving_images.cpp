@@ -108,7 +108,7 @@ protected:
         QString asked;
         std::function<void()> wait = [&, next = std::size_t{0}]() mutable {
             if (next < answers.size())
-                WhenAsked([&, answer = answers[next++]](QWidget &question) {
+                WhenTold([&, answer = answers[next++]](QWidget &question) {
                     asked += question.findChild<QLabel *>("Message")->text() + '|';
                     if (BeforeAnswer)
                         BeforeAnswer();

@@ -85,7 +85,7 @@ TEST_F(ActivePanel, IsThatOfTheScrollBarThatIsClicked)
     Click(Panel(1).ScrollBar(), Panel(1).ScrollBar().rect().center());
     EXPECT_EQ(ActivePatient(), Patients[1]);
     QString question;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         question = dialog.findChild<QLabel *>("Message")->text();
         ::Click(dialog, "Cancel");
     });

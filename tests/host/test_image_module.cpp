@@ -251,7 +251,7 @@ TEST_F(ImageModule, StoresImportedImagesWithTheirOwnPatients)
         QTest::qWaitFor([&] { return viewer->findChildren<QWidget *>("FLoadStudy").size() == 3; }, 30000));
     QString question;
     WhenAsked([&](QWidget &chooser) {
-        WhenAsked([&](QWidget &dialog) {
+        WhenTold([&](QWidget &dialog) {
             question = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, "No");
         });
@@ -302,7 +302,7 @@ TEST_F(ImageModule, EndsWithItsHostWhenNobodyRefuses)
         ASSERT_TRUE(QTest::qWaitFor([&] { return viewer->findChild<QWidget *>("FLoadStudy"); }, 30000));
         ImportPicture(*viewer);
         QString question;
-        WhenAsked([&](QWidget &dialog) {
+        WhenTold([&](QWidget &dialog) {
             question = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, "Cancel");
         });

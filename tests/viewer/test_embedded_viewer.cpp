@@ -38,7 +38,7 @@ TEST_F(EmbeddedViewer, AsksBeforeItsHostsWindowCloses)
 {
     ASSERT_TRUE(Viewer->Frame().IsLoading());
     QString question;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         question = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "Cancel");
     });

@@ -228,7 +228,7 @@ TEST_F(Fluorograph, SelectsAndWritesOnePatient)
 
     Trigger("Выделить все");
     QString told;
-    WhenAsked([&](QWidget &message) {
+    WhenTold([&](QWidget &message) {
         told = dynamic_cast<TMessageForm &>(message).Message->text();
         message.close();
     });

@@ -493,7 +493,7 @@ TEST_F(KinoForm, MakesNoFilmOfTwoPatients)
     Panel().SelectItems([](int, TIsobr &image) { return !image.IsKino(); });
     Panel().ActivateImage(stranger);
     QString told;
-    WhenAsked([&](QWidget &message) {
+    WhenTold([&](QWidget &message) {
         told = message.findChild<QLabel *>("Message")->text();
         Click(message, "OK");
     });

@@ -121,7 +121,7 @@ TEST_F(LocalImagesSetup, TheFolderStaysWhileAStudyIsOpen)
     Edit(0).setText(folder);
     Edit(2).setText("30");
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         dialog.close();
     });

@@ -55,7 +55,7 @@ TEST_F(SavingWindow, SavesAndDeletes)
     EXPECT_TRUE(Action(actSave).isEnabled());
 
     QString question;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         question = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "Yes");
     });
@@ -217,7 +217,7 @@ TEST_F(SavingWindow, EmptiesTheImportFolderBehindTheSave)
 TEST_F(SavingWindow, ClosesWhenAllIsSaved)
 {
     QString question;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         question = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "Cancel");
     });

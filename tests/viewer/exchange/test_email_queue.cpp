@@ -173,7 +173,7 @@ TEST_F(EMailQueue, SenderAndPatientHearOfASegmentationThatStays)
     TDatabaseRIS database(Host->Database.File.FileName());
     TdtbSaveImagesFB(database).SaveImageToDatabase("1.5.7", {1, 2, false, 45000, ""}, record);
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "OK");
     });
@@ -193,7 +193,7 @@ TEST_F(EMailQueue, SenderAndPatientHearOfASegmentationThatStays)
 TEST_F(EMailQueue, TheAccountBelongsToTheLetter)
 {
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "OK");
     });

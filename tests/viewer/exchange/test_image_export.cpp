@@ -161,7 +161,7 @@ TEST_F(ImageExport, TheDiscWriterGetsAWholeFolderAndKeepsItToTheEnd)
 
     QFile::remove(folder + "/DICOMDIR");
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "OK");
     });

@@ -115,6 +115,16 @@ protected:
             EXPECT_TRUE(Pictures.try_emplace(uid, pixels).first->second == pixels) << road << ": " << uid;
         }
     }
+    // Before the list of servers, a window can come that shows how far the files are.
+    static void ChooseServer()
+    {
+        WhenAsked([](QWidget &dialog) {
+            if (dialog.findChild<ThxDBGrid *>())
+                dynamic_cast<QDialog &>(dialog).accept();
+            else
+                ChooseServer();
+        });
+    }
     void TakeEveryRoad(const std::string &when, int count = ImageCount)
     {
         SCOPED_TRACE(when);
@@ -128,7 +138,7 @@ protected:
         WriteStudyPackage(package.path(), Frame().Images().Images(), DataModule->LexemIMG(), {});
         Take(package.path(), "disc and mail", count);
 
-        WhenAsked([](QWidget &dialog) { dynamic_cast<QDialog &>(dialog).accept(); });
+        ChooseServer();
         ExportImagesToDICOMServer(panel, *DataModule);
         TakeSent("network", count);
     }
@@ -346,7 +356,7 @@ TEST_F(ImageIdentity, ASegmentationWithoutItsDataStaysAndTheRestLeaves)
     Save();
     const auto expectTold = [](const char *button, const std::function<void()> &send) {
         const auto told = std::make_shared<QString>();
-        WhenAsked([=](QWidget &dialog) {
+        WhenTold([=](QWidget &dialog) {
             *told = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, button);
         });
@@ -370,7 +380,7 @@ TEST_F(ImageIdentity, ASegmentationWithoutItsDataStaysAndTheRestLeaves)
             SendAsHost();
         } else {
             Frame().ImagesPanel().SelectAllImages(true);
-            WhenAsked([](QWidget &dialog) { dynamic_cast<QDialog &>(dialog).accept(); });
+            ChooseServer();
             ExportImagesToDICOMServer(*Frame().ImagesPanel().ActivePanel(), *DataModule);
         }
         expectTold("No", [] {});

@@ -99,7 +99,7 @@ protected:
     // The text of the next message.
     static void ExpectMessage(QString &text)
     {
-        WhenAsked([&text](QWidget &dialog) {
+        WhenTold([&text](QWidget &dialog) {
             text = static_cast<TMessageForm &>(dialog).Message->text();
             Click(dialog, "OK");
         });
@@ -306,7 +306,7 @@ TEST_F(QueryRetrieve, TheHostCanCloseTheViewerWhileItIsFilled)
     ASSERT_EQ(images.size(), 2);
     QFile::resize(folder + images[0], 400);
     bool isAsked = false;
-    WhenAsked([&isAsked](QWidget &error) {
+    WhenTold([&isAsked](QWidget &error) {
         isAsked = true;
         QTimer::singleShot(100, &error, [&error] { Click(error, "OK"); });
         BroadcastToForms(WM_MODULE_NOTIFY, meCloseProtocol, TProtocolID{5, 7});

@@ -156,7 +156,7 @@ TEST_F(SendQueue, WhatAServerRefusesIsNotShownAsSent)
     server.Status = 0xA700;
     Queue.ADDInDICOMSendQueue(To(server.Server.LocalPort()), {Files(1, 2)});
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         server.Status = 0xB000; // stored with a warning
         Click(dialog, "No");
@@ -194,7 +194,7 @@ TEST_F(SendQueue, OnlyWhatTheServerConfirmsCountsAndNothingHoldsUpTheRest)
         }
     });
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "No");
     });
@@ -297,9 +297,9 @@ TEST_F(HostSendQueue, SendsWhatAHostsDatabasesHoldOfAStudyOrNothing)
         messages += dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "OK");
         if (messages.size() < 2)
-            WhenAsked(answer);
+            WhenTold(answer);
     };
-    WhenAsked(answer);
+    WhenTold(answer);
     queue.ADDInDICOMSendQueue(To(server.Port()), TProtocolListForSendDicom{{"Щукин", 5, 8, ptDiagnost},
                                                                            {"Щукин", 5, 9, ptDiagnost},
                                                                            {"Щукин", 5, 7, ptDiagnost}});

@@ -250,7 +250,7 @@ TEST_F(OutsidePrograms, ResultsComeBackToTheirPatient)
     EXPECT_EQ(Frame().Images().Count(), 3);
 
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "OK");
     });
@@ -280,7 +280,7 @@ TEST_F(OutsidePrograms, SaysThatAResultIsMissing)
     for (const auto &[name, send] : cases) {
         SCOPED_TRACE(name);
         QString message;
-        WhenAsked([&](QWidget &dialog) {
+        WhenTold([&](QWidget &dialog) {
             message = dialog.findChild<QLabel *>("Message")->text();
             Click(dialog, "OK");
         });

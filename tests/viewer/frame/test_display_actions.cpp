@@ -113,7 +113,7 @@ TEST_F(DisplayActions, SeriesTakenSeveralTimesIsSplitByAcquisition)
     }
 
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "OK");
     });

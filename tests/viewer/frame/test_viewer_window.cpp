@@ -195,7 +195,7 @@ TEST_F(ViewerWindow, ReportsADamagedFileAndShowsTheRest)
     slice.resize(slice.size() - 1);
     Window = new TfrmAnalisIsobr(DataModule, raImageViewer);
     QString message;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         message = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "Ignore");
     });

@@ -135,10 +135,10 @@ TEST_F(PrintWindow, ARefusedJobMayBeTriedAgain)
     const std::function<void(QWidget &)> answer = [&](QWidget &dialog) {
         texts += static_cast<TMessageForm &>(dialog).Message->text();
         if (texts.size() < 3)
-            WhenAsked(answer);
+            WhenTold(answer);
         static_cast<TMessageForm &>(dialog).done(texts.size() == 1 ? mrYes : mrNo);
     };
-    WhenAsked(answer);
+    WhenTold(answer);
     StartDICOMPrint(Sheets(), {"VIEWER", "PRINTER", "Плёнка", "127.0.0.1", printer.Port(), {}});
     ASSERT_TRUE(QTest::qWaitFor([&] { return texts.size() == 3; }, 60000));
     EXPECT_TRUE(texts[0].startsWith("Abort ") && texts[0].endsWith("Retry?")) << texts[0].toStdString();

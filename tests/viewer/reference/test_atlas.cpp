@@ -178,7 +178,7 @@ TEST_F(Atlas, AFailureLeavesASectionToBeReadAgain)
 {
     Host->Database.RunSQL("alter table OBL_ISSL alter NAMEOBLISSL to OTHER;");
     QString error;
-    WhenAsked([&](QWidget &dialog) {
+    WhenTold([&](QWidget &dialog) {
         error = dialog.findChild<QLabel *>("Message")->text();
         Click(dialog, "OK");
     });
@@ -328,7 +328,7 @@ TEST_F(Atlas, WhoMayRemoveAStudy)
     table.SetRecNo(2);
     for (const char *answer : {"Cancel", "Yes"}) {
         EXPECT_EQ(Listed("NumberIssl"), "7|7|8");
-        WhenAsked([answer](QWidget &dialog) {
+        WhenTold([answer](QWidget &dialog) {
             EXPECT_TRUE(dialog.findChild<QLabel *>("Message")->text().contains("№ 2 (Петров Илья Ильич)"));
             Click(dialog, answer);
         });

@@ -143,7 +143,7 @@ TEST_F(ProtezKatalog, CalibratesNoPictureThatAnotherWorkstationHasReplaced)
     };
     calibrate();
     QString error;
-    WhenAsked([&error](QWidget &dialog) {
+    WhenTold([&error](QWidget &dialog) {
         error = dialog.findChild<QLabel *>("Message")->text();
         dialog.close();
     });
@@ -247,7 +247,7 @@ TEST(Prosthesis, IsNotLaidWhereASizeIsUnknown)
     TProsthesisAction prosthesis(button, action, window.Area, tables);
     const auto told = [&] {
         QString text;
-        WhenAsked([&](QWidget &message) {
+        WhenTold([&](QWidget &message) {
             text = dynamic_cast<TMessageForm &>(message).Message->text();
             message.close();
         });

@@ -22,7 +22,7 @@ std::string TextOf(const TkivTreeView &tree)
 
 void Answer(const QString &question, const char *button)
 {
-    WhenAsked([=](QWidget &dialog) {
+    WhenTold([=](QWidget &dialog) {
         if (dialog.findChild<QLabel *>("Message")->text().startsWith(question))
             Click(dialog, button);
         else
