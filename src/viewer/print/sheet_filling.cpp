@@ -12,7 +12,7 @@ std::vector<TSheetFilling::TPlacedItem> TSheetFilling::CollectItems(std::size_t 
             for (int i = 0; i < panel->IsobrListPanel().Count(); ++i) {
                 const IIsobrPanelItem &item = panel->IsobrListPanel().Items(i);
                 if (item == active)
-                    activeIndex = item->Isobr->Empty() && !found.empty() ? found.size() - 1 : found.size();
+                    activeIndex = found.size();
                 if (!item->Isobr->Empty())
                     found.push_back({item, panel->ImageView(0)->size()});
             }
@@ -35,11 +35,30 @@ void TSheetFilling::AddImages(TPanelImage &source, const TPrintCopies &copies, b
         return;
     std::size_t target = 0;
     std::vector<TPlacedItem> items = CollectItems(target);
-    const auto place = items.begin() + static_cast<std::ptrdiff_t>(target);
-    if (!insertMode)
+    if (!insertMode) {
+        if (target > 0 && page->ActiveImage()->IsobrPanelItem()->Isobr->Empty())
+            --target;
+        const auto place = items.begin() + static_cast<std::ptrdiff_t>(target);
         items.erase(place, place + std::min(items.end() - place, std::ssize(added)));
+    }
     items.insert(items.begin() + static_cast<std::ptrdiff_t>(target), added.begin(), added.end());
+    const int current = FSheets.TabIndex();
     LayOutItems(items);
+    if (insertMode)
+        ActivateCell(current, static_cast<int>(target + added.size()));
+}
+
+void TSheetFilling::ActivateCell(int tab, int cell)
+{
+    for (; tab < FSheets.Count(); ++tab)
+        for (const TPanelImage *panel : FSheets.Page(tab)->ImagePanels()) {
+            if (cell < panel->ImageViewCount()) {
+                FSheets.SetTabIndex(tab);
+                panel->ImageView(cell)->SetActive(true);
+                return;
+            }
+            cell -= panel->ImageViewCount();
+        }
 }
 
 void TSheetFilling::DeleteImages()
@@ -62,7 +81,7 @@ void TSheetFilling::DeleteImages()
         FSheets.DeletePage(tab);
 }
 
-// A last sheet that is full is followed by an empty one, which stays in front for the next images.
+// A last sheet that is full is followed by an empty one, which comes to the front.
 void TSheetFilling::LayOutItems(const std::vector<TPlacedItem> &items)
 {
     auto next = items.begin();

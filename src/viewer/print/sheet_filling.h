@@ -11,8 +11,9 @@ public:
     {
     }
 
-    // The chosen images of a panel: in front of the image in the active cell, or over it and those
-    // behind it. A free cell stands for the last image before it.
+    // The chosen images of a panel. Inserted, they come in front of the image in the active cell, and
+    // the next ones behind them. Else they replace it and those behind it; a free cell stands for the
+    // last image before it.
     void AddImages(TPanelImage &source, const TPrintCopies &copies, bool insertMode);
     void DeleteImages(); // the selected ones, or the active one
 
@@ -24,6 +25,7 @@ private:
 
     std::vector<TPlacedItem> CollectItems(std::size_t &activeIndex) const;
     void LayOutItems(const std::vector<TPlacedItem> &items);
+    void ActivateCell(int tab, int cell); // counted from that sheet's first one
 
     TPrintSheets &FSheets;
     const std::function<void()> FAddPage;

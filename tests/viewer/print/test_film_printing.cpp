@@ -196,15 +196,20 @@ TEST_F(PrintWindow, CollectedFilmsHaveAnUnbrokenRowOfImages)
     for (QAction *action : form.findChildren<QAction *>())
         if (action->text() == "вставка")
             action->setChecked(true);
+    add({4, 5, 6, 7, 8});
+    add({0, 1});
+    EXPECT_EQ(numbers(), (std::vector{1, 2, 4, 5, 5, 6, 7, 8, 9, 1, 2, 0})) << "the next series comes behind";
     sheets.SetTabIndex(0);
     activate(0);
     add({5});
-    EXPECT_EQ(numbers(), (std::vector{6, 1, 2, 4, 5, 0, 0, 0}));
+    add({6});
+    EXPECT_EQ(numbers(), (std::vector{6, 7, 1, 2, 4, 5, 5, 6, 7, 8, 9, 1, 2, 0, 0, 0}));
+    EXPECT_EQ(sheets.TabIndex(), 0);
     activate(1);
     form.Action(paDeleteImage).trigger();
-    EXPECT_EQ(numbers(), (std::vector{6, 2, 4, 5}));
+    EXPECT_EQ(numbers(), (std::vector{6, 1, 2, 4, 5, 5, 6, 7, 8, 9, 1, 2}));
     sheets.Page(0)->ImagePanels().front()->SetColRowCount(1, 1);
     form.Action(paDeleteImage).trigger();
-    EXPECT_EQ(sheets.Count(), 3);
+    EXPECT_EQ(sheets.Count(), 5);
     EXPECT_EQ(sheets.TabIndex(), 0);
 }
