@@ -20,6 +20,7 @@
 #include <map>
 
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -27,6 +28,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int HeaderSize = 8;
+constexpr char HostEnding[] = ".host"; // of the sockets of viewers with a host
 constexpr std::uint32_t LargestData = 1 << 30;
 constexpr auto ScannerWritesFor = 1s; // after it has told of its files, or changed one
 
@@ -122,22 +124,24 @@ std::shared_ptr<TOutsideMessages> TOutsideMessages::Instance()
     return messages;
 }
 
-// Without a socket the viewer works as well, so that failures are nothing to report.
 TOutsideMessages::TOutsideMessages()
     : FName(QDir::cleanPath(QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation)
                             + "/image_analysis")) // as Qt tells where a link leads
 {
     ConnectHandler(qApp, &QGuiApplication::focusWindowChanged, this, &TOutsideMessages::WindowActivated);
     ConnectHandler(&FServer, &QLocalServer::newConnection, this, &TOutsideMessages::Connected);
-    const QString own = FName + '.' + QString::number(getpid());
-    QLocalServer::removeServer(own); // of a process that crashed
     FServer.setSocketOptions(QLocalServer::UserAccessOption);
-    FServer.listen(own);
 }
 
 TOutsideMessages::~TOutsideMessages()
 {
-    if (HasName())
+    QLocalSocket host;
+    const bool isFound = ConnectToHost(host);
+    if (!HasName()) // asked last: the next viewer may just take it
+        return;
+    if (isFound)
+        GiveName(host.fullServerName()); // the user need not turn to it first
+    else
         QFile::remove(FName);
 }
 
@@ -157,8 +161,7 @@ void TOutsideMessages::WindowActivated()
             FFrames, [window](const auto &known) { return known && known->window() == window; });
         if (frame != FFrames.end()) {
             std::rotate(frame, frame + 1, FFrames.end());
-            if (FServer.isListening() && !HasName())
-                TakeName();
+            TakeName();
             return;
         }
         window = window->parentWidget() ? window->parentWidget()->window() : nullptr;
@@ -174,21 +177,53 @@ TframeAnalisIsobr *TOutsideMessages::FrameInUse() const
 
 bool TOutsideMessages::IsInUse(const TframeAnalisIsobr &frame) const
 {
-    return FrameInUse() == &frame && HasName();
+    return FrameInUse() == &frame
+           && (FHasHost ? Hosts().value(0).filePath() == FServer.fullServerName() : HasName());
 }
 
 bool TOutsideMessages::HasName() const
 {
-    return QFile::symLinkTarget(FName) == FServer.fullServerName();
+    return FServer.isListening() && QFile::symLinkTarget(FName) == FServer.fullServerName();
+}
+
+// Without a socket the viewer works as well, so that failures are nothing to report.
+void TOutsideMessages::TakeName()
+{
+    if (!FServer.isListening()) {
+        FHasHost = FFrames.back()->DataModule().HasHost();
+        const QString own = FName + '.' + QString::number(getpid()) + (FHasHost ? HostEnding : "");
+        QLocalServer::removeServer(own); // of a process that crashed
+        if (!FServer.listen(own))
+            return;
+    }
+    utimes(QFile::encodeName(FServer.fullServerName()), nullptr); // for Hosts
+    if (!HasName())
+        GiveName(FServer.fullServerName());
 }
 
 // In one step: nobody finds the name missing.
-void TOutsideMessages::TakeName() const
+void TOutsideMessages::GiveName(const QString &server) const
 {
     const QString link = FServer.fullServerName() + ".link";
     QFile::remove(link);
-    if (QFile::link(FServer.fullServerName(), link))
+    if (QFile::link(server, link))
         std::rename(QFile::encodeName(link), QFile::encodeName(FName));
+}
+
+QFileInfoList TOutsideMessages::Hosts() const
+{
+    const QFileInfo servers(FName + ".*" + HostEnding);
+    return servers.dir().entryInfoList({servers.fileName()}, QDir::System, QDir::Time);
+}
+
+bool TOutsideMessages::ConnectToHost(QLocalSocket &socket) const
+{
+    return std::ranges::any_of(Hosts(), [&](const QFileInfo &server) {
+        if (server.filePath() == FServer.fullServerName())
+            return false;
+        socket.connectToServer(server.filePath());
+        return socket.state() != QLocalSocket::UnconnectedState; // else its process has crashed
+    });
 }
 
 void TOutsideMessages::Connected()
@@ -234,6 +269,12 @@ std::uint32_t TOutsideMessages::Execute(std::uint32_t message, const QByteArray 
 {
     TframeAnalisIsobr *const inUse = FrameInUse();
     if (message == COPYDATA_IMPORT_ICR) {
+        if (QLocalSocket host; !FHasHost && ConnectToHost(host)) {
+            const std::uint32_t header[] = {qToLittleEndian(message), 0};
+            host.write(reinterpret_cast<const char *>(header), HeaderSize);
+            host.flush();
+            return 0;
+        }
         AnnouncedScans[inUse] = WaitingScans();
         ImportScansLater(inUse);
         return 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QFileInfoList>
 #include <QPointer>
 #include <QtNetwork/QLocalServer>
 
@@ -23,6 +24,9 @@ enum TOutsideMessage : std::uint32_t {
 // process with that window, and write the message, the count of bytes that follow (both as 32 bits,
 // little-endian) and these. The answer has 32 bits too: 1 when a file was named that the window will
 // import next, 0 for all others. After it the connection ends.
+//
+// Scans are for a study of the host. A viewer without one, as on a disc that the patient has brought, hands
+// their message on to the viewer with a host that was in use last.
 class TOutsideMessages : public QObject {
 public:
     // One for all windows of the process, as long as there are any.
@@ -32,18 +36,22 @@ public:
     ~TOutsideMessages() override;
 
     void AddFrame(TframeAnalisIsobr &frame);
-    bool IsInUse(const TframeAnalisIsobr &frame) const; // of those of all processes
+    bool IsInUse(const TframeAnalisIsobr &frame) const; // of those of all processes that take scans
 
 private:
     void WindowActivated();
     TframeAnalisIsobr *FrameInUse() const; // null: all are closing
     bool HasName() const;
-    void TakeName() const;
+    void TakeName();
+    void GiveName(const QString &server) const;
+    QFileInfoList Hosts() const; // the sockets of viewers with a host, that of the one in use last in front
+    bool ConnectToHost(QLocalSocket &socket) const; // of another process
     void Connected();
     void Read(QLocalSocket &sender);
     std::uint32_t Execute(std::uint32_t message, const QByteArray &data) const;
 
     const QString FName; // that all processes share
     QLocalServer FServer;
+    bool FHasHost = false;
     std::vector<QPointer<TframeAnalisIsobr>> FFrames; // the one in use last stands at the end
 };

@@ -9,6 +9,10 @@
 #include <QDataStream>
 #include <QtNetwork/QLocalSocket>
 
+#include <array>
+#include <chrono>
+#include <filesystem>
+
 #include <malloc.h>
 
 namespace {
@@ -107,6 +111,36 @@ TEST_F(OutsideMessages, ReachTheViewerInUse)
     });
     EXPECT_EQ(Send(COPYDATA_IMPORT_BMP, bitmap.data()), 0);
     EXPECT_TRUE(told.contains("не принято")) << told.toStdString();
+}
+
+// A viewer without a host shows the disc that a patient has brought. Her study is open in another one.
+TEST_F(OutsideMessages, OfScansGoToTheViewerWithAHostThatWasInUseLast)
+{
+    const QString name = Runtime.filePath("image_analysis");
+    const auto now = std::filesystem::file_time_type::clock::now();
+    std::array<QLocalServer, 3> hosts;
+    for (std::size_t i = 0; i < hosts.size(); ++i) {
+        ASSERT_TRUE(hosts[i].listen(name + QString(".%1.host").arg(i)));
+        std::filesystem::last_write_time(hosts[i].fullServerName().toStdString(),
+                                         now - std::chrono::minutes(3 - i));
+    }
+    const QString crashed = name + ".3.host";
+    ASSERT_TRUE(QFile::rename(hosts[2].fullServerName(), crashed));
+    hosts[2].close();
+
+    OpenStudy(raImageViewer);
+    for (const bool isHidden : {false, true}) { // as it is while it closes
+        Window->setHidden(isHidden);
+        EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+        ASSERT_TRUE(hosts[1].waitForNewConnection(1000));
+        QLocalSocket &sender = *hosts[1].nextPendingConnection();
+        EXPECT_TRUE(sender.bytesAvailable() == 8 || sender.waitForReadyRead(1000));
+        EXPECT_EQ(sender.readAll(), QByteArray::fromHex("bcf72f0100000000"));
+    }
+    delete Window;
+    EXPECT_EQ(QFile::symLinkTarget(name), hosts[1].fullServerName()) << "also before the user turns to it";
+    EXPECT_FALSE(hosts[0].hasPendingConnections());
+    EXPECT_TRUE(QFile::remove(name) && QFile::remove(crashed));
 }
 
 TEST_F(OutsideMessages, OutliveASenderThatLeavesWhileTheUserReads)

@@ -2,9 +2,13 @@
 #include "viewer/exchange_window.h"
 
 #include "support/dialog_answers.h"
+#include "support/image_databases.h"
+#include "support/test_host.h"
 #include "viewer/exchange/outside_imports.h"
 #include "viewer/exchange/outside_messages.h"
 #include "viewer/frame/frame_settings.h"
+
+#include <QtNetwork/QLocalServer>
 
 #include <future>
 
@@ -227,6 +231,40 @@ TEST_F(ScannerImport, WhatIsBegunAfterTheMessageIsOnlyForAWindowThatStaysInUse)
     }
     EXPECT_EQ(Arrived(), 6);
     EXPECT_EQ(next.Frame().Images().Count(), before);
+}
+
+// One without a host takes none.
+TEST_F(ScannerImport, WhatIsBegunAfterTheMessageCanOnlyBeForAnotherViewerWithAHost)
+{
+    const TTestDatabase properties(ImagePropertiesTables);
+    const TdtmAnalisIMG module(std::make_shared<TTestHost>(
+        QString("insert into ARM_CONFIG values ('Модуль диагностики', 'ImageDatabaseProp', '%1');"
+                "insert into PROTOCOL (NUMBERKART, NUMBERISSL) values (5, 7);")
+            .arg(properties.FileName())));
+    TfrmAnalisIsobr window(module, raRedakt, {{-1, 5, 7, ptDiagnost}});
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window)
+                && QTest::qWaitFor([&] { return !window.Frame().IsLoading(); }));
+    FrameSettings().PathImagesICR = Files.path();
+    const QString name = Runtime.filePath("image_analysis"), own = QFile::symLinkTarget(name);
+    const auto scanTwoAndTurnTo = [&](const QString &viewer) {
+        Scan("a");
+        EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+        QLocalServer other;
+        EXPECT_TRUE(other.listen(name + viewer));
+        EXPECT_TRUE(QFile::remove(name) && QFile::link(other.fullServerName(), name));
+        Scan("b");
+        EXPECT_TRUE(QTest::qWaitFor([this] { return FilesIn(Files.path()).isEmpty(); }, 20000));
+        EXPECT_TRUE(QFile::remove(name) && QFile::link(own, name));
+    };
+    ReadNextMessage();
+    scanTwoAndTurnTo(".1");
+    EXPECT_EQ(window.Frame().Images().Count(), 2);
+    ASSERT_EQ(Told, "");
+    scanTwoAndTurnTo(".1.host");
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !Told.isEmpty(); }, 20000));
+    ExpectSetAside(Told, {"b.icr", "b.INI"});
+    EXPECT_EQ(window.Frame().Images().Count(), 3);
 }
 
 TEST_F(ScannerImport, ASecondImportWaitsForTheFirst)
