@@ -241,8 +241,13 @@ void TDicomAttributes::AddAllGrouplength(int syntax)
     for (const auto &element : FList)
         if (groups.empty() || groups.back() != element->Group())
             groups.push_back(element->Group());
-    for (const std::uint16_t group : groups)
-        AddVariant(group, 0x0000, static_cast<int>(GetDatalen(group, syntax)));
+    for (const std::uint16_t group : groups) {
+        const std::uint64_t length = GetDatalen(group, syntax);
+        if (length < UndefinedLength)
+            AddVariant(group, 0x0000, static_cast<int>(length));
+        else
+            Remove(group, 0x0000);
+    }
     Sort();
 }
 

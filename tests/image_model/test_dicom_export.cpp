@@ -1,5 +1,6 @@
 #include "archive/images_file.h"
 #include "database/dicom_text.h"
+#include "dicom/film_times.h"
 #include "dicom/pixel_data.h"
 #include "image_model/formats/dicom_export.h"
 #include "image_model/image/isobr.h"
@@ -7,8 +8,10 @@
 #include "image_model/study/isobr_list.h"
 #include "image_model/study/study_item.h"
 #include "platform/text/code_page.h"
+#include "platform/work_steps.h"
 #include "support/errors.h"
 #include "support/files.h"
+#include "support/full_disk.h"
 #include "support/programs.h"
 
 #include <QImage>
@@ -16,6 +19,7 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <set>
 
 namespace {
@@ -679,6 +683,63 @@ TEST_F(DicomExport, ValuesKeepTheirSignAndRange)
     copy.MoveImageFrameFromKino(1);
     EXPECT_EQ(copy.GetPixels(0, 0), 200 - 1024);
     EXPECT_EQ(film->KinoCurrentFrame(), 0);
+}
+
+// Plain frames of such a film take more than the 4 GB of an element.
+TEST_F(DicomExport, LongFilmsLeaveInTheirOwnPictures)
+{
+    const struct {
+        QImage::Format Format;
+        const char *ColorModel;
+        int Window;
+    } cases[] = {{QImage::Format_Grayscale8, "MONOCHROME2", 255}, {QImage::Format_RGB888, "YBR_FULL_422", 0}};
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.ColorModel);
+        QImage picture(1920, 1080, one.Format);
+        std::vector<QByteArray> pictures;
+        for (const char *name : {"0.jpg", "1.jpg"}) {
+            picture.fill(pictures.empty() ? Qt::white : Qt::darkGray);
+            ASSERT_TRUE(picture.save(File(name)));
+            pictures.push_back(FileBytes(File(name)));
+        }
+        RunProgram("ffmpeg", {"-v", "error", "-y", "-loop", "1", "-framerate", "30", "-i", File("%d.jpg"),
+                              "-frames:v", "691", "-c", "copy", File("film.avi")});
+        struct : TIsobr {
+            using TIsobr::Mutex;
+        } film;
+        film.LoadFromFile(File("film.avi"));
+        {
+            const TFullDisk disk(100'000'000);
+            const TWorkWatch watch([&film](double) { // whoever looks at the film needn't wait
+                EXPECT_TRUE(std::async(std::launch::async, [&film] {
+                                const std::unique_lock lock(film.Mutex(), std::try_to_lock);
+                                return lock.owns_lock();
+                            }).get());
+            });
+            ASSERT_EQ(ErrorOf([&] { film.SaveToFileOfBatch(File("a.dcm"), true); }), "");
+        }
+
+        TDicomDataset object;
+        object.LoadFromFile(File("a.dcm"), true);
+        const TDicomAttributes &data = object.Attributes();
+        EXPECT_EQ(object.StoredSyntax(), tsJpegBaseline);
+        EXPECT_EQ(data.GetString(0x0028, 0x0004), one.ColorModel);
+        EXPECT_EQ(data.getInteger(0x0028, 0x0002), picture.depth() / 8);
+        EXPECT_EQ(data.getInteger(0x0028, 0x1051), one.Window);
+        EXPECT_EQ(data.GetString(0x0028, 0x2110), "01");
+        EXPECT_NEAR(ReadFrameTimes(data, 691).at(690).Start, 23, 0.001);
+        const auto &frames = data.GetItem(0x7FE0, 0x0010)->Frames();
+        ASSERT_EQ(frames.size(), 691);
+        for (std::size_t i = 0; i < frames.size(); ++i)
+            EXPECT_TRUE(std::ranges::equal(frames[i]->Span().first(pictures[i % 2].size()), pictures[i % 2],
+                                           {}, {}, [](char c) { return static_cast<std::uint8_t>(c); }));
+    }
+
+    // Whoever takes only plain frames is told before they fill the disk.
+    TDicomDataset object;
+    object.LoadFromFile(File("a.dcm"), true);
+    const TFullDisk disk(100'000'000);
+    EXPECT_NE(ErrorOf([&] { object.SaveToFile(File("plain.dcm")); }).find("4 ГБ"), std::string::npos);
 }
 
 TEST_F(DicomExport, OthersSeeAndMeasureWhatTheUserDoes)

@@ -64,6 +64,7 @@ public:
     void Write() { IsNativeSyntax(FSyntax) ? WriteNative() : WriteEncapsulated(); }
 
 private:
+    void CheckUnpackedLength() const;
     void WriteNative();
     void WriteEncapsulated();
     void WriteFrame(std::size_t index, bool withLength);
@@ -107,8 +108,21 @@ TPixelWriter::TPixelWriter(TDicomAttribute &element, TDicomStream &stream)
     FTranscodeAll = FImage->SamplePerPixel() == 3 || !FImage->HasStoredLayout();
 }
 
+// First of all: to unpack such a film can take the rest of the disk.
+void TPixelWriter::CheckUnpackedLength() const
+{
+    if (!FImage)
+        return;
+    const std::uint64_t samples =
+        std::uint64_t{1} * FImage->Width() * FImage->Height() * FImage->SamplePerPixel();
+    if (samples * ((FImage->Bits() + 7) / 8) * (FEnd - FFirst) >= UndefinedLength)
+        throw std::runtime_error(
+            "Этот фильм можно передать или записать только сжатым: без сжатия он больше 4 ГБ.");
+}
+
 void TPixelWriter::WriteNative()
 {
+    CheckUnpackedLength();
     for (std::size_t i = FFirst; i < FEnd; ++i)
         WriteFrame(i, false);
     if ((FStream.Position() - FValueStart) % 2)
@@ -123,14 +137,17 @@ void TPixelWriter::WriteNative()
 void TPixelWriter::WriteEncapsulated()
 {
     CorrectHeader("OB", UndefinedLength);
-    std::vector<std::uint32_t> offsets;
-    FStream.WriteItemHeader(ItemTag, CheckedLength((FEnd - FFirst) * 4));
+    // Offsets have 32 bits. Where there are none, readers go from frame to frame.
+    const bool hasOffsets = FElement.GetDataLen(FSyntax) < UndefinedLength;
+    std::vector<std::uint32_t> offsets(hasOffsets ? FEnd - FFirst : 0);
+    FStream.WriteItemHeader(ItemTag, CheckedLength(offsets.size() * 4));
     const std::int64_t table = FStream.Position();
-    const std::int64_t firstItem = table + static_cast<std::int64_t>(FEnd - FFirst) * 4;
-    for (std::size_t i = FFirst; i < FEnd; ++i)
-        FStream.WriteInt32(0);
+    const std::int64_t firstItem = table + std::ssize(offsets) * 4;
+    for (const std::uint32_t offset : offsets)
+        FStream.WriteInt32(offset);
     for (std::size_t i = FFirst; i < FEnd; ++i) {
-        offsets.push_back(CheckedLength(static_cast<std::uint64_t>(FStream.Position() - firstItem)));
+        if (hasOffsets)
+            offsets[i - FFirst] = CheckedLength(static_cast<std::uint64_t>(FStream.Position() - firstItem));
         FStream.WriteTag(ItemTag);
         WriteFrame(i, true);
     }

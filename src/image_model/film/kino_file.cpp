@@ -26,6 +26,11 @@ std::shared_ptr<const QFile> OpenFilm(const QString &fileName)
     return film;
 }
 
+QString NameOfOpened(const QFile &film)
+{
+    return film.isOpen() ? QString("/proc/self/fd/%1").arg(film.handle()) : film.fileName();
+}
+
 } // namespace
 
 TKinoFile::TKinoFile() = default;
@@ -124,8 +129,7 @@ std::shared_ptr<const QFile> TKinoFile::PackedFilm() const
 std::unique_ptr<ThxPlayVideo> TKinoFile::OpenVideo(const QFile &film, bool firstFrame)
 {
     auto video = std::make_unique<ThxPlayVideo>();
-    const QString opened = QString("/proc/self/fd/%1").arg(film.handle());
-    video->RenderFile(film.isOpen() ? opened : film.fileName(), firstFrame);
+    video->RenderFile(NameOfOpened(film), firstFrame);
     return video;
 }
 
@@ -133,6 +137,11 @@ void TKinoFile::TakeVideo(const std::shared_ptr<const QFile> &film, std::unique_
 {
     if (film == FFilm)
         FVideo = std::move(video);
+}
+
+std::unique_ptr<TFileStream> TKinoFile::ReadAVI() const
+{
+    return std::make_unique<TFileStream>(NameOfOpened(*FFilm), TFileMode::OpenRead);
 }
 
 void TKinoFile::ReadFrame(int frame, TByteBuffer &bits)

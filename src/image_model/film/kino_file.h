@@ -39,6 +39,7 @@ public:
     std::shared_ptr<const QFile> PackedFilm() const;
     static std::unique_ptr<ThxPlayVideo> OpenVideo(const QFile &film, bool firstFrame = false);
     void TakeVideo(const std::shared_ptr<const QFile> &film, std::unique_ptr<ThxPlayVideo> video);
+    std::unique_ptr<TFileStream> ReadAVI() const; // its bytes, for somebody else
     // The bits have the size of a frame. Reading one that the file lacks raises; showing it gives
     // black, and keeps those who draw waiting only while the bits change.
     void ReadFrame(int frame, TByteBuffer &bits);

@@ -2,6 +2,7 @@
 
 #include "database/dicom_text.h"
 #include "dicom/dataset.h"
+#include "dicom/encoding/wire_format.h"
 #include "dicom/functional_groups.h"
 #include "dicom/pixel_data.h"
 #include "image_model/formats/object_identity.h"
@@ -9,6 +10,8 @@
 #include "image_model/image/isobr.h"
 #include "image_model/image/stored_pixels.h"
 #include "image_model/study/study_item.h"
+#include "imaging/film/jpeg_film.h"
+#include "imaging/film/play_video.h"
 #include "imaging/frame.h"
 #include "platform/files/temp_folder.h"
 #include "platform/text/code_page.h"
@@ -136,9 +139,8 @@ int SyntaxOfStored(int stored, int wanted)
 }
 
 // Whether the pixel data of an unchanged picture can leave as they came; else the picture does.
-bool MayStoredPixelsLeave(const TDicomDataset &object, int wanted, bool isAnonymous)
+bool MayStoredPixelsLeave(const TDicomDataset &object, int syntax, bool isAnonymous)
 {
-    const int syntax = SyntaxOfStored(object.StoredSyntax(), wanted);
     return ArePixelsFitFor(object, syntax)
            && !(isAnonymous && !IsNativeSyntax(syntax) && MayFramesHoldTexts(object));
 }
@@ -208,7 +210,12 @@ bool TIsobr::IsSegmentationWithoutData() const
 
 std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax, bool isAnonymous)
 {
+    if (FIsKino && !Empty()) {
+        const TWorkPart firstHalf(0, 0.5);
+        UnpackKino(); // tells how many frames it has
+    }
     const std::scoped_lock lock(FLock);
+    const bool isTooLong = FIsKino && AreFramesTooLong();
     const bool asItCame = LeavesAsItCame();
     auto object = FDicomDataSet ? CopyStoredObject() : CreateDicomDatasetFromProtocol();
     TDicomAttributes &attributes = object->Attributes();
@@ -228,18 +235,24 @@ std::unique_ptr<TDicomDataset> TIsobr::MakeDicomObject(int &transferSyntax, bool
             SetWindowToShow(attributes, window, isGrey);
         SetScales(*object, FScaleX, FScaleY);
     }
-    if (Empty() || (asItCame && MayStoredPixelsLeave(*object, transferSyntax, isAnonymous))) {
-        transferSyntax = SyntaxOfStored(object->StoredSyntax(), transferSyntax);
+    const int stored = object->StoredSyntax();
+    const int storedSyntax =
+        isTooLong && IsLossySyntax(stored) ? stored : SyntaxOfStored(stored, transferSyntax);
+    if (Empty() || (asItCame && MayStoredPixelsLeave(*object, storedSyntax, isAnonymous))) {
+        transferSyntax = storedSyntax;
     } else {
+        if (isTooLong && IsNativeSyntax(transferSyntax))
+            transferSyntax = BitCount() == 8 || IsGrey16() ? tsJpegLosslessSV1 : tsJpegBaseline;
         if (asItCame) {
             attributes.RemoveImage();
             NamePictureCopy(attributes, FIsKino ? FKinoFrameCount : 1);
         }
-        AddDicomFrames(*object);
+        if (!isTooLong || !AddJpegPictures(*object, isAnonymous))
+            AddDicomFrames(*object);
         NamePixels(attributes);
         if (!ChangedObject().UID.empty()) // the icon shows the original
             attributes.Remove(0x0088, 0x0200);
-        if (IsLossySyntax(transferSyntax))
+        if (IsLossySyntax(transferSyntax) && object->StoredSyntax() != transferSyntax)
             NameLossyCopy(attributes);
     }
     if (isAnonymous)
@@ -264,6 +277,49 @@ std::unique_ptr<TDicomDataset> TIsobr::CopyStoredObject()
     if (LeavesAsItCame())
         FStoredPixels->AddTo(*object);
     return object;
+}
+
+bool TIsobr::AreFramesTooLong() const
+{
+    const int pixelSize = BitCount() == 8 || IsGrey16() ? BitCount() / 8 : 3;
+    return std::int64_t{pixelSize} * Width() * Height() * FKinoFrameCount >= UndefinedLength;
+}
+
+bool TIsobr::AddJpegPictures(TDicomDataset &object, bool isAnonymous)
+{
+    const ThxPlayVideo *const video = FKinoFile.Open();
+    const TJpegFilm *const film = video ? video->JpegFilm() : nullptr;
+    const std::string_view colorModel = film ? film->ColorModel() : std::string_view();
+    if (colorModel.empty())
+        return false;
+    TDicomAttributes &attributes = object.Attributes();
+    TDicomAttribute &pixels = attributes.Add(0x7FE0, 0x0010);
+    object.SetStreamAndFileName(FKinoFile.ReadAVI(), {}, false);
+    for (const auto &[position, size] : film->Pictures()) {
+        object.ImageStream()->SetPosition(position);
+        pixels.AddFrame(std::make_unique<TDicomImageData>(tsJpegBaseline, size, *object.ImageStream()));
+    }
+    if (isAnonymous) {
+        const TWorkPart firstHalf(0, 0.5);
+        FLock.unlock(); // it reads the whole film
+        const auto lockAgain = qScopeGuard([this] { FLock.lock(); });
+        if (MayFramesHoldTexts(object)) {
+            attributes.RemoveImage();
+            return false;
+        }
+    }
+
+    if (colorModel == "MONOCHROME2") {
+        DescribeGrey(attributes, 8, false, {0, 255});
+        const TIsobrData data = DataWithoutSum(); // without a window readers choose one
+        SetWindowToShow(attributes, {data.WCenter, data.WWidth}, true);
+    } else {
+        DescribeAsRGB(attributes);
+        attributes.AddVariant(0x0028, 0x0004, colorModel);
+    }
+    attributes.AddVariant(0x0028, 0x2110, "01");
+    DescribeFrames(attributes);
+    return true;
 }
 
 void TIsobr::AddDicomFrames(TDicomDataset &object)
@@ -307,12 +363,17 @@ void TIsobr::AddDicomFrames(TDicomDataset &object)
         pixels.AddFrame(std::make_unique<TDicomImageData>(tsExplicitLittle, frameOf(FDIB.Bits.Span())));
     }
 
-    attributes.AddVariant(0x0028, 0x0010, Height());
-    attributes.AddVariant(0x0028, 0x0011, Width());
     if (inColor)
         DescribeAsRGB(attributes);
     else
         DescribeGrey(attributes, BitCount(), IsGrey16() && !FDicomHeaderData.PixelRepresentation, range);
+    DescribeFrames(attributes);
+}
+
+void TIsobr::DescribeFrames(TDicomAttributes &attributes) const
+{
+    attributes.AddVariant(0x0028, 0x0010, Height());
+    attributes.AddVariant(0x0028, 0x0011, Width());
     if (FIsKino) {
         attributes.AddVariant(0x0028, 0x0008, FKinoFrameCount);
         AddFrameTime(attributes, KinoFrameTimes());

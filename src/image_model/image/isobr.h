@@ -536,7 +536,11 @@ private:
     bool LeavesAsItCame();
     std::unique_ptr<TDicomDataset> CopyStoredObject(); // with its pixels if they leave as they came
     void KeepStoredPixels(const TDicomAttributes &source);
+    bool AreFramesTooLong() const; // for a file in which they aren't packed
+    // The film's own. False when it has none, or they may hold a name that is hidden.
+    bool AddJpegPictures(TDicomDataset &object, bool isAnonymous);
     void AddDicomFrames(TDicomDataset &object);
+    void DescribeFrames(TDicomAttributes &attributes) const;
     const TObjectIdentity &ChangedObject(); // without a UID while the data set names these pixels
     void NamePixels(TDicomAttributes &attributes);
     void AddMissingUIDs(TDicomAttributes &attributes);

@@ -4,6 +4,7 @@
 #include "imaging/frame.h"
 #include "platform/files/temp_folder.h"
 #include "platform/text/byte_text.h"
+#include "platform/work_steps.h"
 
 #include <algorithm>
 
@@ -91,7 +92,9 @@ bool MayFramesHoldTexts(const TDicomDataset &object)
         return false;
     if (syntax == tsJpeg2000 || syntax == tsJpeg2000Lossless) // nearly every encoder writes a comment
         return true;
-    return std::ranges::any_of(object.Attributes().GetItem(0x7FE0, 0x0010)->Frames(), [](const auto &frame) {
+    const auto &frames = object.Attributes().GetItem(0x7FE0, 0x0010)->Frames();
+    return std::ranges::any_of(frames, [&frames](const auto &frame) {
+        TellWorkDone(&frame - frames.data(), std::ssize(frames));
         TByteBuffer holder;
         const TByteSpan bytes = frame->StoredBytes(holder);
         return std::ranges::adjacent_find(bytes, IsMarkerOfTexts) != bytes.end();

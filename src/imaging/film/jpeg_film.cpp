@@ -106,6 +106,18 @@ bool IsPlain(const jpeg_decompress_struct &info)
            && !info.arith_code && info.comps_in_scan == info.num_components && HasKnownColors(info);
 }
 
+// Pictures of a film may leave out the tables that are the same in most.
+std::string_view ColorModelOf(const jpeg_decompress_struct &info)
+{
+    if (!info.dc_huff_tbl_ptrs[0] || !info.ac_huff_tbl_ptrs[0])
+        return {};
+    if (info.num_components == 1)
+        return "MONOCHROME2";
+    if (info.jpeg_color_space != JCS_YCbCr)
+        return "RGB";
+    return info.comp_info[0].h_samp_factor == info.comp_info[1].h_samp_factor ? "YBR_FULL" : "YBR_FULL_422";
+}
+
 } // namespace
 
 std::unique_ptr<TJpegFilm> TJpegFilm::Open(const QString &fileName, bool firstFrame)
@@ -166,6 +178,11 @@ bool TJpegFilm::TakePiece(std::string_view kind, const TPiece &piece)
     TDecoder decoder;
     if (!decoder.ReadHeader(start.Span(), FWidth, FHeight) || !IsPlain(decoder.Info))
         return false;
+    const std::string_view colorModel = ColorModelOf(decoder.Info);
+    if (FFrames.empty())
+        FColorModel = colorModel;
+    else if (colorModel != FColorModel)
+        FColorModel = {};
     FFrames.push_back(piece);
     return true;
 }

@@ -23,7 +23,8 @@ public:
     int Width() const { return FWidth; }
     int Height() const { return FHeight; }
     int FrameCount() const { return FFrameCount; }
-    double FrameRate() const { return FFrameRate; } // frames a second
+    double FrameRate() const { return FFrameRate; }               // frames a second
+    const TJpegFilm *JpegFilm() const { return FJpegFilm.get(); } // null for others
 
     TByteBuffer ReadFrame(int number); // from 0; raises beyond the last
 
