@@ -4,6 +4,7 @@
 #include "measure/regions/ismer_lists.h"
 #include "platform/errors.h"
 #include "platform/files/data_stream.h"
+#include "platform/files/temp_folder.h"
 #include "platform/work_steps.h"
 #include "support/errors.h"
 #include "support/files.h"
@@ -11,6 +12,7 @@
 #include "support/programs.h"
 #include "support/study_images.h"
 
+#include <QDir>
 #include <QScopeGuard>
 
 #include <sys/prctl.h>
@@ -38,6 +40,59 @@ protected:
         film->CreateImageKinoFromImageList(frames);
         return film;
     }
+};
+
+// A camera's film that came as a DICOM object. Its frames take more than 4 GB when they are unpacked.
+class LongRecordings : public Films {
+protected:
+    static constexpr int Count = 691;
+
+    LongRecordings()
+    {
+        QImage picture(1920, 1080, QImage::Format_RGB888);
+        for (const QColor color : {Qt::white, Qt::darkGray}) {
+            const QString name = Name("picture") + QString::number(Pictures.size());
+            picture.fill(color);
+            EXPECT_TRUE(picture.save(name, "JPG"));
+            Pictures.push_back(FileBytes(name));
+        }
+        Write("SecondaryCaptureImageStorage");
+    }
+    // Every frame but the last is of the first picture. The first second has 20 frames, all others 30.
+    void Write(const char *kind) const
+    {
+        QByteArray text = "(0002,0010) UI =JPEGBaseline\n"
+                          "(0008,0018) UI [1.2.3]\n"
+                          "(0028,0002) US 3\n"
+                          "(0028,0004) CS [YBR_FULL_422]\n"
+                          "(0028,0006) US 0\n"
+                          "(0028,0010) US 1080\n"
+                          "(0028,0011) US 1920\n"
+                          "(0028,0100) US 8\n"
+                          "(0028,0101) US 8\n"
+                          "(0028,0102) US 7\n"
+                          "(0028,0103) US 0\n";
+        text += QByteArray("(0008,0016) UI =") + kind + "\n(0028,0008) IS [" + QByteArray::number(Count)
+                + "]\n(0018,1065) DS [0" + QByteArray("\\50").repeated(20)
+                + QByteArray("\\33.333").repeated(Count - 21) + "]\n";
+        text += "(7fe0,0010) OB (PixelSequence)\n(fffe,e000) pi (no value available)\n";
+        for (int i = 0; i < Count; ++i)
+            text += "(fffe,e000) pi =" + Name(i < Count - 1 ? "picture0" : "picture1").toUtf8() + '\n';
+        text += "(fffe,e0dd) na\n";
+        QFile file(Name("film.txt"));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text);
+        file.close();
+        RunProgram("dump2dcm", {"--line", "9000", Name("film.txt"), Name("film.dcm")});
+        ASSERT_TRUE(QFile::exists(Name("film.dcm")));
+    }
+    std::string ErrorOnDiskOf(std::int64_t size) const
+    {
+        const TFullDisk disk(static_cast<rlim_t>(size));
+        return ErrorOf([this] { TIsobr().LoadFromFile(Name("film.dcm")); });
+    }
+
+    std::vector<QByteArray> Pictures;
 };
 
 } // namespace
@@ -374,4 +429,71 @@ TEST_F(Films, GiveStillsWithTheHeaderOfTheirFrame)
     EXPECT_EQ(saved->GetPixels(1, 0), 4 * 2 - 100);
     EXPECT_EQ(saved->WindowCenter(), 4 * 2 - 100) << "it looks as in the film";
     EXPECT_EQ(saved->WindowWidth(), 20);
+}
+
+TEST_F(LongRecordings, StayPacked)
+{
+    const auto film = std::make_shared<TIsobr>();
+    {
+        const TFullDisk disk(100'000'000);
+        ASSERT_EQ(ErrorOf([&] { film->LoadFromFile(Name("film.dcm")); }), "");
+    }
+    const auto check = [this](TIsobr &shown) {
+        EXPECT_TRUE(shown.IsKinoAVI());
+        shown.MoveImageFrameFromKino(Count - 1);
+        EXPECT_EQ(shown.GetPixels(0, 0), 0x808080);
+        shown.MoveImageFrameFromKino(Count - 2);
+        EXPECT_EQ(shown.GetPixels(0, 0), 0xFFFFFF);
+        EXPECT_NEAR(shown.KinoFrameRate(), 29.57, 0.01);
+        const TFrameTimes times = shown.KinoFrameTimes();
+        ASSERT_EQ(times.size(), Count);
+        EXPECT_NEAR(times[20].Start, 1, 1e-6);
+        EXPECT_NEAR(times[50].Start, 2, 1e-3);
+    };
+    check(*film);
+
+    TMemoryStream record;
+    film->SaveImageToArhiveStream(record);
+    EXPECT_LT(record.Size(), 100'000'000);
+    record.SetPosition(0);
+    TIsobr stored;
+    stored.LoadFromStreamArc(record);
+    check(stored);
+
+    stored.SaveToFile(Name("again.dcm"));
+    TDicomDataset object;
+    object.LoadFromFile(Name("again.dcm"), true);
+    EXPECT_EQ(object.ImageUID(), "1.2.3");
+    const auto &frames = object.Attributes().GetItem(0x7FE0, 0x0010)->Frames();
+    ASSERT_EQ(frames.size(), Count);
+    EXPECT_TRUE(std::ranges::equal(frames.back()->Span().first(Pictures[1].size()), Pictures[1], {}, {},
+                                   [](char c) { return static_cast<std::uint8_t>(c); }));
+}
+
+TEST_F(LongRecordings, LeaveNothingWhenTheyCannotBeCopied)
+{
+    const auto files = [] { return QDir(TempFolder()).entryList(QDir::Files); };
+    const QStringList before = files();
+    const std::int64_t pictures = Count * std::max(Pictures[0].size(), Pictures[1].size());
+    EXPECT_NE(ErrorOnDiskOf(pictures + 1000).find("на диске нет места"), std::string::npos);
+    EXPECT_EQ(files(), before);
+    for (const double end : {0.5, 0.95}) {
+        const TWorkWatch watch([end](double done) {
+            if (done > end)
+                throw ECancelled("");
+        });
+        EXPECT_THROW(TIsobr().LoadFromFile(Name("film.dcm")), ECancelled);
+        EXPECT_EQ(files(), before);
+    }
+
+    ASSERT_TRUE(QFile::resize(Name("picture1"), Pictures[1].size() / 2));
+    Write("SecondaryCaptureImageStorage");
+    EXPECT_NE(ErrorOnDiskOf(100'000'000).find("повреждено"), std::string::npos);
+    EXPECT_EQ(files(), before);
+}
+
+TEST_F(LongRecordings, AreNotTheFilmsOfDevices)
+{
+    Write("UltrasoundMultiframeImageStorage");
+    EXPECT_NE(ErrorOnDiskOf(100'000'000), "") << "unpacked, as they have always been";
 }

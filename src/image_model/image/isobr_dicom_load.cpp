@@ -11,6 +11,9 @@
 #include "image_model/image/palettes.h"
 #include "image_model/image/stored_pixels.h"
 #include "imaging/dicom_image.h"
+#include "imaging/film/jpeg_film.h"
+#include "imaging/film/jpeg_film_writer.h"
+#include "imaging/film/play_video.h"
 #include "platform/errors.h"
 #include "platform/text/byte_text.h"
 #include "platform/work_steps.h"
@@ -24,6 +27,7 @@ namespace {
 
 constexpr std::string_view EncapsulatedPDF = "1.2.840.10008.5.1.4.1.1.104.1";
 constexpr std::string_view Segmentation = "1.2.840.10008.5.1.4.1.1.66.4";
+constexpr std::string_view SecondaryCapture = "1.2.840.10008.5.1.4.1.1.7";
 
 bool HasFractions(const TDicomAttributes &attributes)
 {
@@ -112,6 +116,43 @@ bool AreToBeKept(const TDicomAttributes &attributes, const TDicomImage &frames)
                          || (IsNativeSyntax(syntax) && frames.PhotometricInterpretation() != "RGB");
     return frames.SamplePerPixel() == 3 && isOther
            && frames.GetImagedata(0)->Len() * frames.GetFrameCount() <= most;
+}
+
+// As cameras are recorded here. Devices' own films show the colours that their decoder gives.
+bool IsRecording(const TDicomAttributes &attributes, const TDicomImage &frames)
+{
+    return attributes.GetString(0x0008, 0x0016) == SecondaryCapture && frames.SamplePerPixel() == 3
+           && StoredPlanarConfiguration(attributes) != 2
+           && frames.GetImagedata(0)->TransferSyntax() == tsJpegBaseline;
+}
+
+// Null when they would look otherwise in a film.
+std::unique_ptr<ThxPlayVideo> CopyPictures(TDicomImage &frames, const TJpegFilmFormat &format,
+                                           const QString &fileName)
+{
+    const auto readPicture = [&](int number) {
+        TDicomImageData &frame = *frames.GetImagedata(number);
+        TByteBuffer holder;
+        const TByteSpan stored = frame.StoredBytes(holder);
+        TByteBuffer picture = holder.Empty() ? TByteBuffer::CopyOf(stored) : std::move(holder);
+        // Films show damaged pictures, too. This raises for one.
+        if (!IsWholeJpeg(picture.Span(), format.Width, format.Height) && frames.DecompressData(number))
+            frame.ResetToStream();
+        return picture;
+    };
+    {
+        const TWorkPart copying(0, 0.9);
+        if (!WriteJpegFilm(fileName, format, readPicture))
+            return nullptr;
+    }
+    const TWorkPart reading(0.9, 1);
+    auto film = std::make_unique<ThxPlayVideo>();
+    if (!film->RenderJpegFilm(fileName) || film->FrameCount() != format.FrameCount)
+        return nullptr;
+    const std::string_view colors = film->JpegFilm()->ColorModel();
+    const bool isSame =
+        colors.starts_with("YBR") || (colors == "RGB" && frames.PhotometricInterpretation() == "RGB");
+    return isSame ? std::move(film) : nullptr;
 }
 
 } // namespace
@@ -231,6 +272,17 @@ void TIsobr::ReadDicomFrames(const TDicomAttributes &source, TDicomImage &frames
     const bool isFilm = FKinoFrameCount > 1 && !onlyFirstFrame;
     const std::optional<TValueRange> padding = ReadPadding(source, PixelFormat() == hpf16bitS);
     TFileStream *const film = isFilm ? &CreateKinoFile() : nullptr;
+    if (film && AreFramesTooLong() && IsRecording(source, frames)) { // minutes would fill the disk
+        const QString name = film->FileName();
+        if (auto video = CopyPictures(frames, {Width(), Height(), FKinoFrameCount, FKinoFrameRate}, name)) {
+            FIsobrData.Pmin = 0;
+            FIsobrData.Pmax = 255;
+            TakeKinoAVI(name, std::move(video));
+            FStoredPixels.reset(); // the film has them
+            return;
+        }
+        film->SetSize(0);
+    }
     for (int i = 0, count = isFilm ? FKinoFrameCount : 1; i < count; ++i) {
         TellWorkDone(i, count);
         if (!frames.DecompressData(i))

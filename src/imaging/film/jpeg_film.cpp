@@ -200,3 +200,14 @@ TByteBuffer TJpegFilm::ReadFrame(int number)
         throw std::runtime_error("Ошибка чтения кадра кино.");
     return pixels;
 }
+
+bool IsWholeJpeg(TByteSpan picture, int width, int height)
+{
+    TDecoder decoder;
+    if (!decoder.ReadHeader(picture, width, height))
+        return false;
+    decoder.Info.scale_num = 1; // all is read, and little is made of it
+    decoder.Info.scale_denom = 8;
+    TByteBuffer row(static_cast<std::size_t>(width) * 3);
+    return decoder.ReadRows(row.Data(), 0) && decoder.Errors.num_warnings == 0;
+}

@@ -39,3 +39,6 @@ private:
     int FWidth = 0, FHeight = 0;
     double FFrameRate = 0;
 };
+
+// Whether nothing of a picture is damaged or missing. Takes some milliseconds.
+bool IsWholeJpeg(TByteSpan picture, int width, int height);

@@ -134,15 +134,8 @@ void ThxPlayVideo::RenderFile(const QString &fileName, bool firstFrame)
     Stop();
     if (const QFileInfo file(fileName); !file.isFile() || !file.isReadable())
         RaiseUnreadable(fileName);
-    FJpegFilm = TJpegFilm::Open(fileName, firstFrame);
-    if (FJpegFilm) {
-        FWidth = FJpegFilm->Width();
-        FHeight = FJpegFilm->Height();
-        FFrameCount = FJpegFilm->FrameCount();
-        FFrameRate = FJpegFilm->FrameRate();
-        FIsWhole = !firstFrame;
+    if (RenderJpegFilm(fileName, firstFrame))
         return;
-    }
     InitLibrary();
     FIsWhole = Open(fileName);
     if (FIsWhole)
@@ -153,6 +146,20 @@ void ThxPlayVideo::RenderFile(const QString &fileName, bool firstFrame)
         RaiseUnreadable(fileName);
     }
     FIsWhole = !firstFrame;
+}
+
+bool ThxPlayVideo::RenderJpegFilm(const QString &fileName, bool firstFrame)
+{
+    Stop();
+    FJpegFilm = TJpegFilm::Open(fileName, firstFrame);
+    if (!FJpegFilm)
+        return false;
+    FWidth = FJpegFilm->Width();
+    FHeight = FJpegFilm->Height();
+    FFrameCount = FJpegFilm->FrameCount();
+    FFrameRate = FJpegFilm->FrameRate();
+    FIsWhole = !firstFrame;
+    return true;
 }
 
 bool ThxPlayVideo::Open(const QString &fileName)

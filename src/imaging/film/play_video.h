@@ -18,7 +18,8 @@ public:
     // Raises when it holds no film that can be shown. Most codecs must be unpacked, which takes many times
     // the file's size and some seconds: who needs but a picture asks for the first frame.
     void RenderFile(const QString &fileName, bool firstFrame = false);
-    void Stop(); // lets go of the file
+    bool RenderJpegFilm(const QString &fileName, bool firstFrame = false); // false for others
+    void Stop();                                                           // lets go of the file
     bool IsWhole() const { return FIsWhole; }
     int Width() const { return FWidth; }
     int Height() const { return FHeight; }
