@@ -3,6 +3,7 @@
 #include "dicom/dataset.h"
 #include "image_model/geometry/thread_calculator.h"
 #include "image_model/geometry/vector3d.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/available_memory.h"
 #include "platform/rounding.h"
 #include "platform/work_steps.h"
@@ -69,12 +70,15 @@ bool ThxMPRVolume::AreAtOnePlace(const TSlice &a, const TSlice &b)
 
 std::vector<IIsobr> ThxMPRVolume::SlicesOfPass(std::vector<IIsobr> images, const IIsobr &front)
 {
-    const std::vector<TSlice> slices = SortSlices(images);
+    std::vector<TSlice> slices = SortSlices(images);
     std::vector<std::span<const TSlice>> places; // each with its images in the order of the passes
     std::ptrdiff_t pass = 0, passes = 1;
     for (auto first = slices.begin(); first != slices.end(); first += std::ssize(places.back())) {
         const auto end = std::find_if(first, slices.end(),
                                       [&](const TSlice &slice) { return !AreAtOnePlace(*first, slice); });
+        // They can differ by rounding errors, which say nothing of the passes.
+        std::stable_sort(
+            first, end, [](const TSlice &a, const TSlice &b) { return CompareImages(a.Image, b.Image) < 0; });
         places.emplace_back(first, end);
         const auto own = std::ranges::find(places.back(), front, &TSlice::Image);
         if (own == places.back().end())

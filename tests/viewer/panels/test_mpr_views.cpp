@@ -185,6 +185,28 @@ TEST_F(MPRViews, ShowThePassInFront)
     }
 }
 
+// The last digit of a position can change from pass to pass.
+TEST_F(MPRViews, KeepThePassApartWherePositionsAreRounded)
+{
+    const std::vector<double> places = {100, 110.000008, 120, 100.000008, 110, 120.000008};
+    std::vector<IIsobr> images;
+    for (int number = 1; number <= 6; ++number)
+        images.push_back(W.Load({.NumberSerii = 2,
+                                 .NumberIsobr = number,
+                                 .PixelSpacing = 10,
+                                 .Position = {0, 0, places[static_cast<std::size_t>(number - 1)]},
+                                 .Value = [number](int, int) { return number; }}));
+    for (const int first : {0, 3}) {
+        W.Panel(0).ScrollToImage(images[static_cast<std::size_t>(first)]);
+        ASSERT_TRUE(Show());
+        for (int position = 0; position < 3; ++position) {
+            W.Area.GetPanelMPR(ptAxial)->ScrollImages(position);
+            EXPECT_EQ(View(ptAxial).IsobrView()->GetPixels(5, 5), first + position + 1);
+        }
+        W.Area.HideMPR();
+    }
+}
+
 TEST_F(MPRViews, LetTheUserDrawAcrossTheLines)
 {
     ASSERT_TRUE(Show());
