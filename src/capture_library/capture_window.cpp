@@ -5,7 +5,7 @@
 
 #include <QComboBox>
 #include <QDir>
-#include <QFileInfo>
+#include <QFile>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMessageBox>
@@ -20,8 +20,6 @@
 namespace {
 
 constexpr int FrameInterval = 33; // milliseconds
-// Bytes of a recording that surely has no picture: the AVI header takes 792, a JPEG's own tables over 300.
-constexpr int LargestEmptyClip = 1024;
 
 // As a Windows bitmap: rows from the bottom up, padded to 4 bytes.
 struct TBitmap {
@@ -49,6 +47,20 @@ struct TBitmap {
     QByteArray Header;
     QImage Bits;
 };
+
+// A full disk can end it within its first picture, whose name and length stand behind the AVI header.
+bool HasPicture(const QString &clip)
+{
+    constexpr int HeaderSize = 792, PictureBegin = HeaderSize + 8;
+    QFile file(clip);
+    if (!file.open(QIODevice::ReadOnly))
+        return file.exists();
+    const QByteArray begin = file.read(PictureBegin);
+    return begin.size() == PictureBegin
+           && (begin.mid(HeaderSize, 4) != "00db"
+               || file.size() - PictureBegin
+                      >= qFromLittleEndian<std::uint32_t>(begin.constData() + HeaderSize + 4));
+}
 
 // What was examined can't be recorded again, and the temporary folder goes with the program. Says where the
 // recording is.
@@ -229,7 +241,7 @@ void TCaptureWindow::EndClip()
     FClipButton->setText("Запись");
     const TDateTime begin = FClipBegin != 0 ? FClipBegin : NowDateTime();
     FCamera.Stop();
-    if (QFileInfo(name).size() <= LargestEmptyClip) {
+    if (!HasPicture(name)) {
         QFile::remove(name);
         throw std::runtime_error("В записи нет ни одного кадра.");
     }

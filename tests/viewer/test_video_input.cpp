@@ -217,7 +217,7 @@ TEST(CaptureLibrary, TakesNoPictureOfACameraThatHasStopped)
             EXPECT_TRUE(QTest::qWaitFor([&] { return !reason.isEmpty(); }, 20000));
             EXPECT_TRUE(reason.contains("на диске нет места")) << reason.toStdString();
         };
-        for (const rlim_t size : {0, 800}) { // nothing, or the film's header alone
+        for (const rlim_t size : {0, 800, 4096}) { // nothing, the header, a part of a picture
             SCOPED_TRACE(size);
             recordWithRoomFor(size);
             QString result;
