@@ -178,7 +178,7 @@ TframeAnalisIsobr *TOutsideMessages::FrameInUse() const
 bool TOutsideMessages::IsInUse(const TframeAnalisIsobr &frame) const
 {
     return FrameInUse() == &frame
-           && (FHasHost ? Hosts().value(0).filePath() == FServer.fullServerName() : HasName());
+           && (HasName() || (FHasHost && Hosts().value(0).filePath() == FServer.fullServerName()));
 }
 
 bool TOutsideMessages::HasName() const

@@ -261,10 +261,22 @@ TEST_F(ScannerImport, WhatIsBegunAfterTheMessageCanOnlyBeForAnotherViewerWithAHo
     scanTwoAndTurnTo(".1");
     EXPECT_EQ(window.Frame().Images().Count(), 2);
     ASSERT_EQ(Told, "");
+
+    QLocalServer other; // crashed, and was in use before the clock was set back
+    const QString crashed = name + ".2.host";
+    ASSERT_TRUE(other.listen(name + ".2") && QFile::rename(other.fullServerName(), crashed));
+    Scan("a");
+    EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
+    Scan("b");
+    EXPECT_TRUE(QTest::qWaitFor([this] { return FilesIn(Files.path()).isEmpty(); }, 20000));
+    EXPECT_EQ(window.Frame().Images().Count(), 4);
+    ASSERT_EQ(Told, "");
+    EXPECT_TRUE(QFile::remove(crashed));
+
     scanTwoAndTurnTo(".1.host");
     EXPECT_TRUE(QTest::qWaitFor([this] { return !Told.isEmpty(); }, 20000));
     ExpectSetAside(Told, {"b.icr", "b.INI"});
-    EXPECT_EQ(window.Frame().Images().Count(), 3);
+    EXPECT_EQ(window.Frame().Images().Count(), 5);
 }
 
 TEST_F(ScannerImport, ASecondImportWaitsForTheFirst)
