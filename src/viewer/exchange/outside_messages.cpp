@@ -136,7 +136,8 @@ TOutsideMessages::TOutsideMessages()
 TOutsideMessages::~TOutsideMessages()
 {
     QLocalSocket host;
-    const bool isFound = ConnectToHost(host);
+    // Not from one host to another: scans that are still to come can be of this one's patient.
+    const bool isFound = !FHasHost && ConnectToHost(host);
     if (!HasName()) // asked last: the next viewer may just take it
         return;
     if (isFound)
@@ -177,8 +178,13 @@ TframeAnalisIsobr *TOutsideMessages::FrameInUse() const
 
 bool TOutsideMessages::IsInUse(const TframeAnalisIsobr &frame) const
 {
-    return FrameInUse() == &frame
-           && (HasName() || (FHasHost && Hosts().value(0).filePath() == FServer.fullServerName()));
+    if (FrameInUse() != &frame)
+        return false;
+    if (HasName())
+        return true;
+    const QString viewer = QFile::symLinkTarget(FName); // without a host it takes no scans
+    return FHasHost && !viewer.isEmpty() && !viewer.endsWith(HostEnding)
+           && Hosts().value(0).filePath() == FServer.fullServerName();
 }
 
 bool TOutsideMessages::HasName() const

@@ -241,25 +241,30 @@ TEST_F(ScannerImport, WhatIsBegunAfterTheMessageCanOnlyBeForAnotherViewerWithAHo
         QString("insert into ARM_CONFIG values ('Модуль диагностики', 'ImageDatabaseProp', '%1');"
                 "insert into PROTOCOL (NUMBERKART, NUMBERISSL) values (5, 7);")
             .arg(properties.FileName())));
-    TfrmAnalisIsobr window(module, raRedakt, {{-1, 5, 7, ptDiagnost}});
-    window.show();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&window)
-                && QTest::qWaitFor([&] { return !window.Frame().IsLoading(); }));
+    auto window =
+        std::make_unique<TfrmAnalisIsobr>(module, raRedakt, TImagesProtocolIDList{{-1, 5, 7, ptDiagnost}});
+    window->show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(window.get())
+                && QTest::qWaitFor([&] { return !window->Frame().IsLoading(); }));
     FrameSettings().PathImagesICR = Files.path();
     const QString name = Runtime.filePath("image_analysis"), own = QFile::symLinkTarget(name);
-    const auto scanTwoAndTurnTo = [&](const QString &viewer) {
+    const auto scanTwoAndTurnTo = [&](const QString &viewer, bool thatCloses = false) {
         Scan("a");
         EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
         QLocalServer other;
         EXPECT_TRUE(other.listen(name + viewer));
         EXPECT_TRUE(QFile::remove(name) && QFile::link(other.fullServerName(), name));
         Scan("b");
+        if (thatCloses) {
+            other.close();
+            EXPECT_TRUE(QFile::remove(name));
+        }
         EXPECT_TRUE(QTest::qWaitFor([this] { return FilesIn(Files.path()).isEmpty(); }, 20000));
-        EXPECT_TRUE(QFile::remove(name) && QFile::link(own, name));
+        EXPECT_TRUE((thatCloses || QFile::remove(name)) && QFile::link(own, name));
     };
     ReadNextMessage();
     scanTwoAndTurnTo(".1");
-    EXPECT_EQ(window.Frame().Images().Count(), 2);
+    EXPECT_EQ(window->Frame().Images().Count(), 2);
     ASSERT_EQ(Told, "");
 
     QLocalServer other; // crashed, and was in use before the clock was set back
@@ -269,14 +274,23 @@ TEST_F(ScannerImport, WhatIsBegunAfterTheMessageCanOnlyBeForAnotherViewerWithAHo
     EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);
     Scan("b");
     EXPECT_TRUE(QTest::qWaitFor([this] { return FilesIn(Files.path()).isEmpty(); }, 20000));
-    EXPECT_EQ(window.Frame().Images().Count(), 4);
+    EXPECT_EQ(window->Frame().Images().Count(), 4);
     ASSERT_EQ(Told, "");
     EXPECT_TRUE(QFile::remove(crashed));
 
-    scanTwoAndTurnTo(".1.host");
-    EXPECT_TRUE(QTest::qWaitFor([this] { return !Told.isEmpty(); }, 20000));
-    ExpectSetAside(Told, {"b.icr", "b.INI"});
-    EXPECT_EQ(window.Frame().Images().Count(), 5);
+    for (const bool closes : {false, true}) {
+        const int before = window->Frame().Images().Count();
+        scanTwoAndTurnTo(".1.host", closes);
+        ASSERT_TRUE(QTest::qWaitFor([this] { return !Told.isEmpty(); }, 20000));
+        ExpectSetAside(std::exchange(Told, {}), {"b.icr", "b.INI"});
+        EXPECT_EQ(window->Frame().Images().Count(), before + 1);
+        ReadNextMessage();
+    }
+
+    other.close();
+    ASSERT_TRUE(other.listen(name + ".1.host"));
+    window.reset();
+    EXPECT_EQ(QFile::symLinkTarget(name), "") << "its late scans are for no other host's patient";
 }
 
 TEST_F(ScannerImport, ASecondImportWaitsForTheFirst)
