@@ -433,6 +433,21 @@ TEST_F(DicomExport, HiddenNamesDoNotLeaveInsideAJpegStream)
     }
 }
 
+// It is looked through for names before it is written.
+TEST_F(DicomExport, ProgressOfAPackedFilmOnlyGoesOn)
+{
+    WritePacked("source.dcm", {16, 16, 8, 3, "RGB"}, 10);
+    TIsobr film;
+    film.LoadFromFileDicom(File("source.dcm"));
+    std::vector<double> told;
+    const TWorkWatch watch([&told](double done) { told.push_back(done); });
+    PatientAnonymization = true;
+    film.SaveToFileDicom(File("a.dcm"), dffPacked);
+    EXPECT_EQ(PixelsOf("a.dcm"), PixelsOf("source.dcm"));
+    EXPECT_GE(told.size(), 20);
+    EXPECT_TRUE(std::ranges::is_sorted(told));
+}
+
 TEST_F(DicomExport, AnIconThatCannotBeDecodedIsLeftOut)
 {
     for (const std::pair<int, bool> &kind : {std::pair{16, false}, {16, true}, {64, false}}) {

@@ -141,6 +141,7 @@ int SyntaxOfStored(int stored, int wanted)
 // Whether the pixel data of an unchanged picture can leave as they came; else the picture does.
 bool MayStoredPixelsLeave(const TDicomDataset &object, int syntax, bool isAnonymous)
 {
+    const TWorkPart firstHalf(0, 0.5);
     return ArePixelsFitFor(object, syntax)
            && !(isAnonymous && !IsNativeSyntax(syntax) && MayFramesHoldTexts(object));
 }
