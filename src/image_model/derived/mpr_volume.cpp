@@ -74,7 +74,7 @@ std::vector<IIsobr> ThxMPRVolume::SlicesOfPass(std::vector<IIsobr> images, const
     std::vector<std::span<const TSlice>> places; // each with its images in the order of the passes
     std::ptrdiff_t pass = 0, passes = 1;
     for (auto first = slices.begin(); first != slices.end(); first += std::ssize(places.back())) {
-        const auto end = std::find_if(first, slices.end(),
+        const auto end = std::find_if(first + 1, slices.end(), // an infinite position is not even at its own
                                       [&](const TSlice &slice) { return !AreAtOnePlace(*first, slice); });
         // They can differ by rounding errors, which say nothing of the passes.
         std::stable_sort(

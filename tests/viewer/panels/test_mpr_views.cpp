@@ -304,13 +304,17 @@ TEST_F(MPRViews, AStoppedReconstructionLeavesTheSeries)
 
 TEST_F(MPRViews, PlanesThatNoPictureCanHoldLeaveTheSeries)
 {
-    for (const double z : {0, 1}) // half a micrometre apart
-        W.Load({.NumberSerii = 2, .NumberIsobr = static_cast<int>(z) + 1, .Position = {0, 0, z / 2000}});
-    W.Panel(0).SetVisibleSerii(W.Window.List, W.Window.List.Images().back()->SeriesID());
-    const std::string shown = W.Shown();
-    EXPECT_THROW(Show(), std::runtime_error);
-    EXPECT_FALSE(W.Area.HasMPR());
-    EXPECT_EQ(W.Shown(), shown);
+    int series = 1;
+    for (const double distance : {0.0005, 1e39}) { // the second is damaged: infinite once it is read
+        ++series;
+        W.Load({.NumberSerii = series, .NumberIsobr = 1, .Position = {0, 0, 0}});
+        W.Load({.NumberSerii = series, .NumberIsobr = 2, .Position = {0, 0, distance}});
+        W.Panel(0).SetVisibleSerii(W.Window.List, W.Window.List.Images().back()->SeriesID());
+        const std::string shown = W.Shown();
+        EXPECT_THROW(Show(), std::runtime_error);
+        EXPECT_FALSE(W.Area.HasMPR());
+        EXPECT_EQ(W.Shown(), shown);
+    }
 }
 
 TEST_F(MPRViews, KeepTheArrangementOfTheUser)
