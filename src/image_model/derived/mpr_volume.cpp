@@ -15,8 +15,10 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <map>
 #include <span>
 #include <stdexcept>
+#include <tuple>
 #include <unordered_set>
 
 namespace {
@@ -70,6 +72,25 @@ bool ThxMPRVolume::AreAtOnePlace(const TSlice &a, const TSlice &b)
 
 std::vector<IIsobr> ThxMPRVolume::SlicesOfPass(std::vector<IIsobr> images, const IIsobr &front)
 {
+    // A changed copy of a phase, once it is saved, stands beside its source and is no pass of its own.
+    // Those that were filtered go together.
+    const auto sourceOf = [](const IIsobr &image) {
+        // A damaged series can have one UID for all. A copy that was turned there and back has moved by
+        // rounding errors.
+        return std::tuple(image->OriginalUID(), image->DataID().NumberIsobr, AcquisitionOf(image),
+                          std::round(image->SliceLocationCalc() * 10));
+    };
+    const auto isFiltered = [](const IIsobr &image) {
+        return image->SOPInstanceUID() != image->OriginalUID();
+    };
+    std::map shown{std::pair(sourceOf(front), front)};
+    for (const IIsobr &image : images) {
+        IIsobr &known = shown.try_emplace(sourceOf(image), image).first->second;
+        if (isFiltered(known) != isFiltered(front) && isFiltered(image) == isFiltered(front))
+            known = image;
+    }
+    std::erase_if(images, [&](const IIsobr &image) { return shown[sourceOf(image)] != image; });
+
     std::vector<TSlice> slices = SortSlices(images);
     std::vector<std::span<const TSlice>> places; // each with its images in the order of the passes
     std::ptrdiff_t pass = 0, passes = 1;

@@ -96,9 +96,14 @@ TEST_F(DisplayActions, SeriesTakenSeveralTimesIsSplitByAcquisition)
             image.Elements = {{0x00200012, std::to_string(acquisition)}};
             Images().AddNewIsobr(image(Images().ProtocolCurr()), false, 0);
         }
+    // One of the first pass, as it comes back when it was measured in its phase and saved.
+    TMadeImage measured{"CT", 77, 2};
+    measured.Position = {0, 0, 12};
+    measured.Elements = {{0x00200012, "1"}};
+    Images().AddNewIsobr(measured(Images().ProtocolCurr()), false, 0);
     EXPECT_EQ(SeriesItems().filter("  77:  ").size(), 1);
     ChooseSeries("  77:  ");
-    ASSERT_EQ(Panel().IsobrListPanel().Count(), 12);
+    ASSERT_EQ(Panel().IsobrListPanel().Count(), 13);
     Action(actSeriiPhase).trigger();
 
     EXPECT_EQ(SeriesItems().filter("  77:  ").size(), 4);
@@ -106,8 +111,9 @@ TEST_F(DisplayActions, SeriesTakenSeveralTimesIsSplitByAcquisition)
         SeriesItems();
         ChooseSeries(QStringLiteral(" - phase %1").arg(phase));
         std::set<std::string> acquisitions;
-        ASSERT_EQ(Panel().IsobrListPanel().Count(), 4);
-        for (int i = 0; i < 4; ++i)
+        const int count = Panel().IsobrListPanel().Count();
+        EXPECT_EQ(count, phase == 1 ? 5 : 4);
+        for (int i = 0; i < count; ++i)
             acquisitions.insert(Acquisition(*Panel().IsobrListPanel().Items(i)->Isobr));
         EXPECT_EQ(acquisitions, std::set{std::to_string(phase)});
     }

@@ -1,3 +1,4 @@
+#include "image_model/formats/object_identity.h"
 #include "image_model/geometry/patient_space.h"
 #include "image_model/image/image_routines.h"
 #include "platform/errors.h"
@@ -168,7 +169,8 @@ TEST_F(MPRViews, ShowThePassInFront)
                                          .PixelSpacing = 1,
                                          .Position = {0, 0, 1.0 * place},
                                          .Value = [number](int, int) { return number; },
-                                         .Elements = {{0x00200012, std::to_string(acquisition)}}});
+                                         .Elements = {{0x00080018, "1.2"}, // damaged: all have the same
+                                                      {0x00200012, std::to_string(acquisition)}}});
             if (number == c.Front)
                 front = image;
         }
@@ -203,6 +205,36 @@ TEST_F(MPRViews, KeepThePassApartWherePositionsAreRounded)
             W.Area.GetPanelMPR(ptAxial)->ScrollImages(position);
             EXPECT_EQ(View(ptAxial).IsobrView()->GetPixels(5, 5), first + position + 1);
         }
+        W.Area.HideMPR();
+    }
+}
+
+// A phase's image that was measured or filtered comes back beside its source when it was saved.
+TEST_F(MPRViews, TakeACopyForNoPassOfItsOwn)
+{
+    std::map<int, IIsobr> images;
+    for (const int value : {1, 100, 2, 20, 3, 300, 4, 5, 6}) {
+        const int number = value / (value < 10 ? 1 : value < 100 ? 10 : 100);
+        TMadeImage made{.NumberSerii = 2,
+                        .NumberIsobr = number,
+                        .PixelSpacing = 1,
+                        .Position = {0, 0, (number - 1) % 3 + (value < 10 ? 0 : 0.000004)}, // turned and back
+                        .Value = [value](int, int) { return value; }};
+        if (value >= 100)
+            made.Elements = {{0x00080018, "1.2"}}; // other pixels are another object
+        const IIsobr image = images[value] = W.Load(made);
+        if (value >= 100)
+            WriteIdentity(image->DicomDataset()->Attributes(), {"1.2", made.SOPInstanceUID(), {}});
+    }
+    for (const std::vector<int> &values : {std::vector{1, 2, 3}, {1, 20, 3}, {100, 2, 300}, {4, 5, 6}}) {
+        W.Panel(0).ScrollToImage(images[*std::ranges::max_element(values)]);
+        ASSERT_TRUE(Show());
+        std::vector<int> shown;
+        for (int position = 0; position < 3; ++position) {
+            W.Area.GetPanelMPR(ptAxial)->ScrollImages(position);
+            shown.push_back(View(ptAxial).IsobrView()->GetPixels(5, 5));
+        }
+        EXPECT_EQ(shown, values);
         W.Area.HideMPR();
     }
 }

@@ -50,9 +50,16 @@ std::vector<TPhaseImage> FindSeriesPhases(const std::vector<IIsobr> &series)
             return std::tie(a.AcquisitionNumber, a.NumberIsobr)
                    < std::tie(b.AcquisitionNumber, b.NumberIsobr);
         });
-        found = found || end - first > 1;
-        for (int phase = 1; first != end; ++first)
-            result.push_back({first->Image, phase++});
+        const TSlice *previous = nullptr;
+        for (int phase = 0; first != end; previous = &*first++) {
+            // A changed copy that was saved stands beside its source.
+            if (!previous || previous->AcquisitionNumber != first->AcquisitionNumber
+                || previous->NumberIsobr != first->NumberIsobr
+                || previous->Image->OriginalUID() != first->Image->OriginalUID())
+                ++phase;
+            found = found || phase > 1;
+            result.push_back({first->Image, phase});
+        }
     }
     return found ? result : std::vector<TPhaseImage>();
 }
