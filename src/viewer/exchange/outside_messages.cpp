@@ -178,10 +178,11 @@ TframeAnalisIsobr *TOutsideMessages::FrameInUse() const
 
 bool TOutsideMessages::IsInUse(const TframeAnalisIsobr &frame) const
 {
-    if (FrameInUse() != &frame)
-        return false;
-    if (HasName())
-        return true;
+    return FrameInUse() == &frame && (HasName() || TakesScansOfViewerInUse());
+}
+
+bool TOutsideMessages::TakesScansOfViewerInUse() const
+{
     const QString viewer = QFile::symLinkTarget(FName); // without a host it takes no scans
     return FHasHost && !viewer.isEmpty() && !viewer.endsWith(HostEnding)
            && Hosts().value(0).filePath() == FServer.fullServerName();
@@ -204,6 +205,25 @@ void TOutsideMessages::TakeName()
     }
     utimes(QFile::encodeName(FServer.fullServerName()), nullptr); // for Hosts
     if (!HasName())
+        GiveName(FServer.fullServerName());
+    // By this connection a viewer with a host hears of a crash. A new one each time would fill the queue of
+    // one that hangs.
+    if (!FHasHost
+        && (FHost.state() != QLocalSocket::ConnectedState
+            || FHost.fullServerName() != Hosts().value(0).filePath())) {
+        FHost.abort();
+        ConnectToHost(FHost);
+    }
+}
+
+// A viewer without a host has gone, or turned to another one. Crashed, it has left the name to nobody.
+void TOutsideMessages::SenderLeft()
+{
+    if (!TakesScansOfViewerInUse())
+        return;
+    QLocalSocket viewer;
+    viewer.connectToServer(FName);
+    if (viewer.state() == QLocalSocket::UnconnectedState)
         GiveName(FServer.fullServerName());
 }
 
@@ -240,6 +260,10 @@ void TOutsideMessages::Connected()
             sender->abort();
             continue;
         }
+        ConnectHandler(sender, &QLocalSocket::disconnected, this, [this] {
+            // A process that ends closes its sockets one after the other.
+            QTimer::singleShot(200ms, this, TGuardedHandler(this, [this] { SenderLeft(); }));
+        });
         ConnectHandler(sender, &QLocalSocket::readyRead, this, [this, sender] { Read(*sender); });
         Read(*sender); // what came before
     }

@@ -3,10 +3,10 @@
 #include <QFileInfoList>
 #include <QPointer>
 #include <QtNetwork/QLocalServer>
+#include <QtNetwork/QLocalSocket>
 
 #include <memory>
 
-class QLocalSocket;
 class TframeAnalisIsobr;
 
 enum TOutsideMessage : std::uint32_t {
@@ -41,17 +41,20 @@ public:
 private:
     void WindowActivated();
     TframeAnalisIsobr *FrameInUse() const; // null: all are closing
+    bool TakesScansOfViewerInUse() const;
     bool HasName() const;
     void TakeName();
     void GiveName(const QString &server) const;
     QFileInfoList Hosts() const; // the sockets of viewers with a host, that of the one in use last in front
     bool ConnectToHost(QLocalSocket &socket) const; // of another process
     void Connected();
+    void SenderLeft();
     void Read(QLocalSocket &sender);
     std::uint32_t Execute(std::uint32_t message, const QByteArray &data) const;
 
     const QString FName; // that all processes share
     QLocalServer FServer;
+    QLocalSocket FHost; // of a viewer without one, as long as it runs
     bool FHasHost = false;
     std::vector<QPointer<TframeAnalisIsobr>> FFrames; // the one in use last stands at the end
 };

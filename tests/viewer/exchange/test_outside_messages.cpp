@@ -129,6 +129,8 @@ TEST_F(OutsideMessages, OfScansGoToTheViewerWithAHostThatWasInUseLast)
     hosts[2].close();
 
     OpenStudy(raImageViewer);
+    ASSERT_TRUE(hosts[1].waitForNewConnection(1000) && hosts[1].nextPendingConnection())
+        << "by which it hears of a crash";
     for (const bool isHidden : {false, true}) { // as it is while it closes
         Window->setHidden(isHidden);
         EXPECT_EQ(Send(COPYDATA_IMPORT_ICR, {}), 0);

@@ -267,6 +267,24 @@ TEST_F(ScannerImport, WhatIsBegunAfterTheMessageCanOnlyBeForAnotherViewerWithAHo
     EXPECT_EQ(window->Frame().Images().Count(), 2);
     ASSERT_EQ(Told, "");
 
+    // What nobody hears of would wait for the next patient. A crashed host's was for one of its own.
+    for (const auto &[viewer, hasCrashed, isTakenOver] :
+         {std::tuple(".1", false, false), {".1", true, true}, {".1.host", true, false}}) {
+        QLocalServer inUse;
+        ASSERT_TRUE(inUse.listen(name + viewer) && QFile::remove(name)
+                    && QFile::link(inUse.fullServerName(), name));
+        QLocalSocket link;
+        link.connectToServer(own);
+        QTest::qWait(50);
+        link.abort();
+        QTest::qWait(50); // its process closes one socket after the other
+        if (hasCrashed)
+            inUse.close();
+        QTest::qWait(400);
+        EXPECT_EQ(QFile::symLinkTarget(name) == own, isTakenOver) << viewer;
+    }
+    EXPECT_TRUE(QFile::remove(name) && QFile::link(own, name));
+
     QLocalServer other; // crashed, and was in use before the clock was set back
     const QString crashed = name + ".2.host";
     ASSERT_TRUE(other.listen(name + ".2") && QFile::rename(other.fullServerName(), crashed));
