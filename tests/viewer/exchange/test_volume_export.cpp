@@ -152,6 +152,12 @@ TEST(VolumeExport, OneVolumeHoldsOnePhaseOfOneSeries)
         const auto first = images.begin() + 3 * static_cast<std::ptrdiff_t>(phase);
         EXPECT_EQ(SlicesOfOneVolume(images, first[1]), std::vector(first, first + 3)) << phase;
     }
+
+    // Measured in its phase and saved, a slice comes back as a copy, which another panel can show.
+    std::vector<IIsobr> selected(images.begin(), images.begin() + 3);
+    selected.push_back(TMadeImage{.NumberIsobr = 1, .Position = {0, 0, 2}}(images[0]->Protocol()));
+    selected.back()->SetSeries(images[0]->Series());
+    EXPECT_EQ(SlicesOfOneVolume(selected, images[1]), std::vector(images.begin(), images.begin() + 3));
 }
 
 namespace {

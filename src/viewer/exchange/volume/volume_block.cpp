@@ -1,6 +1,7 @@
 #include "viewer/exchange/volume/volume_block.h"
 
 #include "image_model/image/image_routines.h"
+#include "image_model/study/isobr_list.h"
 #include "platform/files/record_fields.h"
 #include "platform/rounding.h"
 #include "platform/text/code_page.h"
@@ -79,7 +80,10 @@ std::vector<IIsobr> WithoutCopies(const std::vector<IIsobr> &images)
 
 std::vector<IIsobr> SlicesOfOneVolume(const std::vector<IIsobr> &images, const IIsobr &active)
 {
-    std::vector<IIsobr> slices = WithoutCopies(images);
+    std::vector<IIsobr> slices = images; // of several panels: a copy can be far from its source
+    std::ranges::stable_sort(slices,
+                             [](const IIsobr &a, const IIsobr &b) { return CompareImages(a, b) < 0; });
+    slices = WithoutCopies(slices);
     std::erase_if(slices,
                   [series = active->SeriesID()](const IIsobr &image) { return image->SeriesID() != series; });
     if (!std::ranges::all_of(slices, [](const IIsobr &image) { return HasImagePlacement(*image); }))
