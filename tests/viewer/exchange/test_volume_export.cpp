@@ -153,10 +153,24 @@ TEST(VolumeExport, OneVolumeHoldsOnePhaseOfOneSeries)
         EXPECT_EQ(SlicesOfOneVolume(images, first[1]), std::vector(first, first + 3)) << phase;
     }
 
-    // Measured in its phase and saved, a slice comes back as a copy, which another panel can show.
+    // A phase that was broken off is not filled up with another one.
+    EXPECT_EQ(SlicesOfOneVolume({images.begin(), images.begin() + 5}, images[4]),
+              std::vector(images.begin() + 3, images.begin() + 5));
+
+    // Nor does it take the place of a slice that was cut.
+    std::vector<IIsobr> cut = images;
+    cut[1] = TMadeImage{.NumberIsobr = 2, .Width = 32, .Position = {0, 0, 4}}(images[1]->Protocol());
+    cut[1]->SetSeries(images[1]->Series());
+    EXPECT_EQ(SlicesOfOneVolume(cut, images[4]), std::vector(images.begin() + 3, images.begin() + 6));
+
+    // Changed in its phase and saved, a slice comes back as a copy, which another panel can show.
     std::vector<IIsobr> selected(images.begin(), images.begin() + 3);
-    selected.push_back(TMadeImage{.NumberIsobr = 1, .Position = {0, 0, 2}}(images[0]->Protocol()));
-    selected.back()->SetSeries(images[0]->Series());
+    for (const TMadeImage &copy :
+         {TMadeImage{.NumberIsobr = 1, .Position = {0, 0, 2}}, // measured; the next one was turned
+          {.NumberIsobr = 2, .Position = {31.5, 0, 4}, .Orientation = {0, 1, 0, -1, 0, 0}}}) {
+        selected.push_back(copy(images[0]->Protocol()));
+        selected.back()->SetSeries(images[0]->Series());
+    }
     EXPECT_EQ(SlicesOfOneVolume(selected, images[1]), std::vector(images.begin(), images.begin() + 3));
 }
 

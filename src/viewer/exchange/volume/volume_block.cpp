@@ -1,5 +1,7 @@
 #include "viewer/exchange/volume/volume_block.h"
 
+#include "image_model/derived/mpr_volume.h"
+#include "image_model/geometry/vector3d.h"
 #include "image_model/image/image_routines.h"
 #include "image_model/study/isobr_list.h"
 #include "platform/files/record_fields.h"
@@ -10,6 +12,7 @@
 #include <algorithm>
 #include <cstring>
 #include <random>
+#include <set>
 
 namespace {
 
@@ -44,17 +47,37 @@ bool IsSameSlice(const IIsobr &a, const IIsobr &b)
            && near(posA.Y, posB.Y) && near(posA.Z, posB.Z);
 }
 
+// Rounded numbers can differ from slice to slice; the viewer turns by right angles.
+bool LiesAs(const IIsobr &a, const IIsobr &b)
+{
+    const ThxDirectionCos &cosA = a->DicomHeaderData().ImageOrientation,
+                          &cosB = b->DicomHeaderData().ImageOrientation;
+    return a->Width() == b->Width() && a->Height() == b->Height()
+           && Dot(RowVector(cosA), RowVector(cosB)) > 0.9 && Dot(ColVector(cosA), ColVector(cosB)) > 0.9;
+}
+
+// Turned or cropped in its phase and then saved, a slice lies beside its source. One that was changed in its
+// place stays: another phase would fill its gap.
+void LeaveTurnedCopiesOut(std::vector<IIsobr> &images, const IIsobr &active)
+{
+    std::set<QString> alike, others;
+    for (const IIsobr &image : images)
+        (LiesAs(image, active) ? alike : others).insert(image->OriginalUID());
+    const bool isPair = others.contains(active->OriginalUID());
+    std::erase_if(images, [&](const IIsobr &image) {
+        return !LiesAs(image, active) && (isPair || alike.contains(image->OriginalUID()));
+    });
+}
+
 void CheckSlices(const std::vector<IIsobr> &images)
 {
     if (images.size() < 2)
         RaiseNoVolume("Нужно не менее двух срезов.");
-    const TIsobr &first = *images.front();
     for (const IIsobr &image : images) {
         if (!HasImagePlacement(*image))
             RaiseNoVolume("Положение срезов неизвестно.");
-        if (image->Width() != first.Width() || image->Height() != first.Height()
-            || image->BitCount() != first.BitCount())
-            RaiseNoVolume("Изображения имеют разный размер или разную глубину цвета.");
+        if (!LiesAs(image, images.front()) || image->BitCount() != images.front()->BitCount())
+            RaiseNoVolume("Изображения различаются размером, поворотом или глубиной цвета.");
     }
 }
 
@@ -78,26 +101,27 @@ std::vector<IIsobr> WithoutCopies(const std::vector<IIsobr> &images)
     return slices;
 }
 
-std::vector<IIsobr> SlicesOfOneVolume(const std::vector<IIsobr> &images, const IIsobr &active)
+std::vector<IIsobr> SlicesOfOneVolume(std::vector<IIsobr> images, const IIsobr &active)
 {
-    std::vector<IIsobr> slices = images; // of several panels: a copy can be far from its source
-    std::ranges::stable_sort(slices,
-                             [](const IIsobr &a, const IIsobr &b) { return CompareImages(a, b) < 0; });
-    slices = WithoutCopies(slices);
-    std::erase_if(slices,
+    std::erase_if(images,
                   [series = active->SeriesID()](const IIsobr &image) { return image->SeriesID() != series; });
-    if (!std::ranges::all_of(slices, [](const IIsobr &image) { return HasImagePlacement(*image); }))
-        return slices;
-    const std::vector<TPhaseImage> phases = FindSeriesPhases(slices);
-    const auto own = std::ranges::find_if(
-        phases, [&active](const TPhaseImage &item) { return IsSameSlice(item.Image, active); });
-    if (own == phases.end())
-        return slices;
-    slices.clear();
-    for (const auto &[image, phase] : phases)
-        if (phase == own->Phase)
-            slices.push_back(image);
-    return slices;
+    if (!std::ranges::all_of(images, [](const IIsobr &image) { return HasImagePlacement(*image); }))
+        return images;
+    LeaveTurnedCopiesOut(images, active);
+    std::ranges::stable_sort(images, // of several panels
+                             [](const IIsobr &a, const IIsobr &b) { return CompareImages(a, b) < 0; });
+    const std::vector<TPhaseImage> phases = FindSeriesPhases(images);
+    const auto own = std::ranges::find(phases, active, &TPhaseImage::Image);
+    if (own != phases.end()) {
+        images.clear();
+        for (const auto &[image, phase] : phases)
+            if (phase == own->Phase)
+                images.push_back(image);
+    }
+    // A slice that was changed in its place makes them no volume. Another phase would replace it.
+    if (!std::ranges::all_of(images, [&active](const IIsobr &image) { return LiesAs(image, active); }))
+        return images;
+    return ThxMPRVolume::SlicesOfPass(std::move(images), active);
 }
 
 TVolumeBlock::TVolumeBlock(const std::vector<IIsobr> &images) : FImages(WithoutCopies(images))

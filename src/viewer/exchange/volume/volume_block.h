@@ -7,7 +7,7 @@
 // Slices that a device has sent twice count once.
 std::vector<IIsobr> WithoutCopies(const std::vector<IIsobr> &images);
 // One volume holds one series, and one phase of it: those of the active image.
-std::vector<IIsobr> SlicesOfOneVolume(const std::vector<IIsobr> &images, const IIsobr &active);
+std::vector<IIsobr> SlicesOfOneVolume(std::vector<IIsobr> images, const IIsobr &active);
 
 // Slices of one size as the family's 3D program reads them: random bytes, among them the key of the
 // header's first byte; the header; then the rows of all images, 16 bits a pixel, from the top.
